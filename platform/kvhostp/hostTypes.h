@@ -1,0 +1,24 @@
+#pragma once
+
+#include <cstdint>
+
+using u8 = std::uint8_t;
+using u16 = std::uint16_t;
+using u32 = std::uint32_t;
+using u64 = std::uint64_t;
+using i8 = std::int8_t;
+using i16 = std::int16_t;
+using i32 = std::int32_t;
+using i64 = std::int64_t;
+using f32 = float;
+using f64 = double;
+
+// The rule for every code word: null keeps no code, an error is never replaced, a warning only by an error.
+inline bool hasFailed(const i32* code) {
+    return code != nullptr && *code < 0;
+}
+
+inline void setCode(i32* code, i32 value) {
+    if (code != nullptr && ((value < 0 && *code >= 0) || (value > 0 && *code == 0)))
+        *code = value;
+}
