@@ -1,0 +1,78 @@
+#pragma once
+
+#include <mutex>
+#include <vector>
+
+#include "kvhostp/hostTypes.h"
+
+namespace nKvHostSim {
+
+class tSimulatedBoard;
+class tSimulatedBus;
+
+constexpr u32 busSpace(u32 selector0, u32 selector1) {
+    return selector0 << 16 | selector1;
+}
+
+struct tRegisterAccess {
+    u32 space, offset, width, value;
+    bool isWrite;
+    u64 time;
+};
+
+// Holds a board still for a test hook: takes the board's lock and brings the board to the present; at its end
+// the bus looks at the interrupt line and at the board's next event.
+class [[nodiscard]] tBoardChange {
+  public:
+    ~tBoardChange();
+    tBoardChange(const tBoardChange&) = delete;
+    tBoardChange& operator=(const tBoardChange&) = delete;
+
+  private:
+    friend class tSimulatedBoard;
+    explicit tBoardChange(tSimulatedBoard& board);
+    tSimulatedBoard& board_;
+};
+
+// A board that is not there. The virtual operations run under the board's lock, one at a time, on whatever
+// thread looks at the board: they never wait and call nothing of the platform but the operations of this
+// class.
+class tSimulatedBoard {
+  public:
+    tSimulatedBoard() = default;
+    virtual ~tSimulatedBoard();
+    tSimulatedBoard(const tSimulatedBoard&) = delete;
+    tSimulatedBoard& operator=(const tSimulatedBoard&) = delete;
+
+    void setLogging(bool on);                // off at first
+    std::vector<tRegisterAccess> takeLog();  // since the last call
+
+  protected:
+    // Lets happen all that was due up to `now` (nanoseconds of the platform clock) and answers the later time
+    // at which the board next does something that shows without an access (interrupt line, DMA), or
+    // tPlatformClock::kNever. A `now` earlier than the last one changes nothing. It also runs after every
+    // access and change, with the same `now` as before, so that the answer takes them into account.
+    virtual u64 advance(u64 now) = 0;
+    virtual u32 read(u32 space, u32 offset, u32 width) = 0;
+    virtual void write(u32 space, u32 offset, u32 width, u32 value) = 0;
+    virtual bool isInterruptAsserted() const = 0;  // level of the line, enables included
+    virtual u32 getSpaceSize(u32 space) const;     // 0x10000; 0: cannot be mapped
+
+    tBoardChange change();  // every hook for tests begins with `auto changing = change();`
+
+    u32 giveToChannel(u32 channel, const void* data, u32 bytes);  // board to memory: bytes taken
+    u32 takeFromChannel(u32 channel, void* data, u32 bytes);      // memory to board: bytes given
+    static u8* getPhysicalMemory(u32 address, u32 bytes);         // null: not inside one live block
+
+  private:
+    friend class tBoardChange;
+    friend class tSimulatedBus;
+    friend class tSimulatedWindow;
+
+    std::mutex lock_;
+    tSimulatedBus* bus_ = nullptr;
+    bool isLogging_ = false;
+    std::vector<tRegisterAccess> log_;
+};
+
+}  // namespace nKvHostSim
