@@ -1,8 +1,0 @@
-#pragma once
-
-namespace nKvRt100 {
-
-// Registers the library's creatable classes with the broker. A second call does nothing.
-void registerClasses();
-
-}  // namespace nKvRt100
