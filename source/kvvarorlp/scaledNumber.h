@@ -1,0 +1,35 @@
+#pragma once
+
+#include "kvhostp/hostTypes.h"
+
+namespace nKvDiag100 {
+class tStatus2;
+}
+
+namespace nSylRLP100 {
+
+inline constexpr i16 kVolts = 1;
+inline constexpr i16 kAmperes = 2;
+
+// mantissa x 10^power, in the same layout as in settings blocks and EEPROM contents.
+struct tScaledNumber {
+    i32 mantissa = 0;
+    i16 power = 0;
+    i16 unit = kVolts;
+};
+
+struct tScaledRange {
+    tScaledNumber minimum, maximum;
+};
+
+// What stands for "no range chosen".
+inline constexpr tScaledRange kNoRange{};
+
+// By value: -500 x 10^-3 V equals -0.5 V, whatever the powers. Numbers of different units are unequal; two
+// that cannot be brought to one power of ten are, too, and give -50150.
+bool equalScaledNumber(const tScaledNumber& a, const tScaledNumber& b, nKvDiag100::tStatus2& status);
+bool equalRange(const tScaledRange& a, const tScaledRange& b, nKvDiag100::tStatus2& status);
+// False when either is null.
+bool rangesEqual(const tScaledRange* a, const tScaledRange* b, nKvDiag100::tStatus2& status);
+
+}  // namespace nSylRLP100
