@@ -1,0 +1,8 @@
+#pragma once
+
+namespace nKvRt100 {
+
+// Registers the library's creatable classes with the broker. A second call does nothing.
+void registerClasses();
+
+}  // namespace nKvRt100

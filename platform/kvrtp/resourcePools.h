@@ -1,0 +1,102 @@
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "kvhostp/iSync.h"
+#include "kvhostp/tWaitPoint.h"
+#include "kvrtp/identifiers.h"
+
+namespace nKvRt100 {
+
+class iRuntimeFacade;
+
+// Decides who gets a primitive. The identifier is the chain behind the one under which the pool is filed,
+// null when nothing follows.
+class iReservationStrategy {
+  public:
+    virtual ~iReservationStrategy() = default;
+    virtual u32 reserve(iResourceIdentifier* identifier, nKvDiag100::tStatus2& status) = 0;
+    virtual void release(iResourceIdentifier* identifier, nKvDiag100::tStatus2& status) = 0;
+};
+
+class iResourcePool : public virtual nKvBroker100::tObject {
+  public:
+    virtual void addResource(const iResourceIdentifier& identifier, iResourcePool* pool,
+                             nKvDiag100::tStatus2& status) = 0;
+    virtual void removeResource(const iResourceIdentifier& identifier, nKvDiag100::tStatus2& status) = 0;
+    virtual iResourcePool* reserveResource(iResourceIdentifier* identifier, iRuntimeFacade* runtime,
+                                           nKvDiag100::tStatus2& status) = 0;
+    virtual void releaseResource(iResourceIdentifier* identifier, iRuntimeFacade* runtime,
+                                 nKvDiag100::tStatus2& status) = 0;
+    virtual u32 isEmpty(nKvDiag100::tStatus2& status) = 0;
+    // Whether the pool stands in the way of reserving the whole device.
+    virtual u32 isReserved(nKvDiag100::tStatus2& status) = 0;
+};
+
+// A pool of one primitive: it grants what its own reserve grants.
+class iLeafResourcePool : public iResourcePool, public iReservationStrategy {
+  public:
+    void addResource(const iResourceIdentifier& identifier, iResourcePool* pool,
+                     nKvDiag100::tStatus2& status) override;
+    void removeResource(const iResourceIdentifier& identifier, nKvDiag100::tStatus2& status) override;
+    iResourcePool* reserveResource(iResourceIdentifier* identifier, iRuntimeFacade* runtime,
+                                   nKvDiag100::tStatus2& status) override;
+    void releaseResource(iResourceIdentifier* identifier, iRuntimeFacade* runtime,
+                         nKvDiag100::tStatus2& status) override;
+    u32 isEmpty(nKvDiag100::tStatus2& status) override;
+};
+
+// One holder at a time.
+class tExclusiveReservationStrategy : public iReservationStrategy {
+  public:
+    u32 holder = 0;
+    u32 reserve(iResourceIdentifier* identifier, nKvDiag100::tStatus2& status) override;
+    void release(iResourceIdentifier* identifier, nKvDiag100::tStatus2& status) override;
+};
+
+// The root under which every driver files the pools of its device. One lock serialises everything, so pools
+// and strategies need none; a pool may call the root again from inside.
+class tResourcePool {
+  public:
+    static tResourcePool* instance(nKvDiag100::tStatus2& status);
+
+    void addResource(const iResourceIdentifier& identifier, iResourcePool* pool,
+                     nKvDiag100::tStatus2& status);
+    // Ends every runtime that holds one of the resources before they go.
+    void removeResource(const iResourceIdentifier& identifier, nKvDiag100::tStatus2& status);
+    // By general identifier one resource; by a device identifier the whole device, and the answer is null.
+    iResourcePool* reserveResource(const iResourceIdentifier& identifier, iRuntimeFacade* runtime,
+                                   nKvDiag100::tStatus2& status);
+    void releaseResource(const iResourceIdentifier& identifier, iRuntimeFacade* runtime,
+                         nKvDiag100::tStatus2& status);
+
+    // Returns when no removal is ending this runtime any more. Whoever deletes a facade calls it first, with
+    // no lock held that its abortRun takes.
+    void waitForRemovals(const iRuntimeFacade& runtime);
+
+  private:
+    struct tEntry;
+
+    tResourcePool();
+    ~tResourcePool();
+
+    tSyncPointer lock_;
+    std::vector<std::unique_ptr<tEntry>> entries_;
+};
+
+}  // namespace nKvRt100
+
+namespace nKvRt120 {
+
+// Where a reserver reads the primitive of a pool. T is a pointer type.
+template <class T>
+class iTypeSafeResource {
+  public:
+    explicit iTypeSafeResource(T resource) : resource(resource) {}
+    virtual ~iTypeSafeResource() = default;
+    T resource;
+};
+
+}  // namespace nKvRt120
