@@ -1,0 +1,115 @@
+#pragma once
+
+#include <atomic>
+
+#include "kvvarop/tInterruptSource.h"
+#include "kvvarop/tObserverList.h"
+
+namespace nSylP100 {
+
+// The FIFO behind the converter. Two samples share a word; the last sample of an odd number waits for its
+// partner and counts as data only for those who ask for single samples.
+class tBaseAIDeviceFIFO {
+  public:
+    class iAIOverflowObserver {
+      public:
+        virtual ~iAIOverflowObserver() = default;
+        virtual u32 notify(tBaseAIDeviceFIFO&, nKvDiag100::tStatus2&) { return 0; }
+        virtual void deferredNotify(tBaseAIDeviceFIFO&, nKvDiag100::tStatus2&) {}
+    };
+    class iAIFIFOObserver {
+      public:
+        virtual ~iAIFIFOObserver() = default;
+        // There are samples. Comes at interrupt level only; an error in the status switches the interrupt
+        // off.
+        virtual void notifyData(tBaseAIDeviceFIFO& fifo, nKvDiag100::tStatus2& status) = 0;
+    };
+
+    struct tGeometry {
+        u32 size;  // all in bytes
+        u32 wordSize;
+        u32 sampleSize;
+    };
+    static constexpr u32 kSampleSizeOfDevice = 0xFFFFFFFF;
+    struct tSettings {
+        u32 mode = 0;           // older boards
+        u32 transferBlock = 1;  // samples that the interrupt tap moves at a time
+        u32 customDataLevel = 0;
+        u32 sampleSize = kSampleSizeOfDevice;
+        bool usesDualLevels = false;  // DMA has a level of its own
+        bool isOneSamplePerWord = false;
+    };
+    enum tDataCondition : u32 { kNotEmpty = 0, kHalfFull = 1, kFull = 2, kCustom = 4 };
+
+    virtual ~tBaseAIDeviceFIFO();
+
+    void commit(nKvDiag100::tStatus2& status);
+    void arm(nKvDiag100::tStatus2& status);
+    void disarm(nKvDiag100::tStatus2& status);
+    void uncommit(nKvDiag100::tStatus2& status);
+    bool isRunning() const { return state_ == tState::kArmed; }
+
+    void addOverflowObserver(iAIOverflowObserver& observer, nKvDiag100::tStatus2& status);
+    void addDataObserver(iAIFIFOObserver& observer, nKvDiag100::tStatus2& status);
+    void removeOverflowObserver(iAIOverflowObserver& observer);
+    void removeDataObserver(iAIFIFOObserver& observer);
+
+    // Samples in the order of acquisition, at most `count`; fewer when the FIFO runs empty. `readWords`
+    // leaves a single sample alone. One reader at a time; the next one begins with `clear`.
+    virtual u32 read(u16* destination, u32 count, nKvDiag100::tStatus2& status) = 0;
+    virtual u32 readWords(u16* destination, u32 count, nKvDiag100::tStatus2& status) = 0;
+    virtual bool isEmpty(nKvDiag100::tStatus2& status, bool countsSingleSample = false) = 0;
+    virtual bool isFull(nKvDiag100::tStatus2& status) = 0;
+    virtual bool isHalfFull(nKvDiag100::tStatus2& status) = 0;
+    virtual bool hasOverflowed(nKvDiag100::tStatus2& status) = 0;
+    virtual void clear(nKvDiag100::tStatus2& status) = 0;
+
+    void enableDataInterrupt(nKvDiag100::tStatus2& status) { data_.enable(status); }
+    void disableDataInterrupt() { data_.pause(); }
+
+    virtual u32 getDataInterruptCondition(nKvDiag100::tStatus2& status) = 0;
+    virtual void setDataInterruptCondition(u32 condition, nKvDiag100::tStatus2& status, bool flushesNow) = 0;
+    virtual void flushLevels(nKvDiag100::tStatus2& status) = 0;
+
+    // What a reader waits for: anything (0 samples), or a FIFO that has reached its data condition.
+    void setWaitThreshold(u32 threshold, nKvDiag100::tStatus2& status, bool flushesNow);
+    void setWaitThresholdKind(u32 kind, nKvDiag100::tStatus2& status, bool flushesNow);
+    u32 getWaitThreshold(nKvDiag100::tStatus2& status) const;
+    i32 getDataReadyKind(nKvDiag100::tStatus2& status);
+    bool isDataReady(nKvDiag100::tStatus2& status);
+
+    u32 getSize() const { return geometry_.size; }
+    u32 getSampleSize() const {
+        return settings.sampleSize == kSampleSizeOfDevice ? geometry_.sampleSize : settings.sampleSize;
+    }
+
+    tSettings settings;
+
+  protected:
+    tBaseAIDeviceFIFO(const tGeometry& geometry, std::unique_ptr<iInterruptSource> overflow,
+                      std::unique_ptr<iInterruptSource> data, nKvDiag100::tStatus2& status);
+
+    virtual void programPacking(nKvDiag100::tStatus2&) {}
+
+    const tGeometry geometry_;
+
+  private:
+    enum class tState { kUncommitted, kCommitted, kArmed };
+
+    bool handleOverflow(nKvDiag100::tStatus2& status);
+    void finishOverflow(nKvDiag100::tStatus2& status);
+    bool handleData(nKvDiag100::tStatus2& status);
+    void finishData(nKvDiag100::tStatus2&) {}
+
+    std::atomic<tState> state_ = tState::kUncommitted;
+    u32 waitThreshold_ = 0;
+    i32 dataReadyKind_ = 0;
+    tObserverList<iAIOverflowObserver> overflowObservers_;
+    tObserverList<iAIFIFOObserver> dataObservers_;
+    tInterruptSource<tBaseAIDeviceFIFO, &tBaseAIDeviceFIFO::handleOverflow,
+                     &tBaseAIDeviceFIFO::finishOverflow>
+        overflow_;
+    tInterruptSource<tBaseAIDeviceFIFO, &tBaseAIDeviceFIFO::handleData, &tBaseAIDeviceFIFO::finishData> data_;
+};
+
+}  // namespace nSylP100

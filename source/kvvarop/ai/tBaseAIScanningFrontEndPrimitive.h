@@ -1,0 +1,39 @@
+#pragma once
+
+#include <vector>
+
+#include "kvvarop/ai/tAIChannelEntry.h"
+#include "kvvarop/tPrimitiveState.h"
+
+namespace nSylP100 {
+
+// The front end before the converters: what each channel of the scan is connected to, and its range.
+class tBaseAIScanningFrontEndPrimitive {
+  public:
+    virtual ~tBaseAIScanningFrontEndPrimitive() = default;
+
+    virtual void commit(nKvDiag100::tStatus2& status);
+    virtual void prepareRun(nKvDiag100::tStatus2&) {}  // before the tap is armed
+    virtual void uncommit(nKvDiag100::tStatus2& status) = 0;
+
+    void clearChannels(nKvDiag100::tStatus2& status);
+    void addChannel(const tAIChannelEntry& entry, nKvDiag100::tStatus2& status);
+    const std::vector<tAIChannelEntry>& getChannels() const { return channels_; }
+    // For changes that wait for the next list; null: no such entry.
+    tAIChannelEntry* getChannel(u32 index) { return index < channels_.size() ? &channels_[index] : nullptr; }
+
+    // The supervisor's word that the list is another one. A list that the hardware has not taken yet is
+    // programmed in any case.
+    bool isChanged = true;
+
+  protected:
+    virtual void programChannels(nKvDiag100::tStatus2& status) = 0;
+
+    tPrimitiveState state_;
+
+  private:
+    std::vector<tAIChannelEntry> channels_;
+    bool isProgrammed_ = false;
+};
+
+}  // namespace nSylP100

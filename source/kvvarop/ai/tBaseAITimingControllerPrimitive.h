@@ -1,0 +1,222 @@
+#pragma once
+
+#include "kvhostp/iBus.h"
+#include "kvvarop/tInterruptSource.h"
+#include "kvvarop/tObserverList.h"
+#include "kvvarop/tPrimitiveState.h"
+
+namespace nKvSync100 {
+class iSchedulerAction;
+}
+
+namespace nSylP100 {
+
+// The AI timing engine without its chip: the settings, the observers of scans and records, and the end of a
+// record, which the interrupt and the task may both report.
+class tBaseAITimingControllerPrimitive {
+  public:
+    // A scan has begun; a scan is in the FIFO; the last scan of a record has begun.
+    class iSampleStartObserver {
+      public:
+        virtual ~iSampleStartObserver() = default;
+        virtual u32 notify(tBaseAITimingControllerPrimitive&, nKvDiag100::tStatus2&) { return 0; }
+        virtual void deferredNotify(tBaseAITimingControllerPrimitive&, nKvDiag100::tStatus2&) {}
+    };
+    class iSampleEndObserver {
+      public:
+        virtual ~iSampleEndObserver() = default;
+        virtual u32 notify(tBaseAITimingControllerPrimitive&, nKvDiag100::tStatus2&) { return 0; }
+        virtual void deferredNotify(tBaseAITimingControllerPrimitive&, nKvDiag100::tStatus2&) {}
+    };
+    class iLastConvertObserver {
+      public:
+        virtual ~iLastConvertObserver() = default;
+        virtual u32 notify(tBaseAITimingControllerPrimitive&, nKvDiag100::tStatus2&) { return 0; }
+        virtual void deferredNotify(tBaseAITimingControllerPrimitive&, nKvDiag100::tStatus2&) {}
+    };
+
+    enum tTimingMode : u32 {
+        kOnDemand = 1,        // each start converts once
+        kTriggeredScans = 2,  // each start takes a scan
+        kSampleClocked = 3,   // a clock takes the scans, a counter ends the record
+    };
+    enum tAcquisitionKind : u32 { kContinuous = 1, kFinite = 2 };
+    enum tTimedLoopKind : u32 { kNoTimedLoop = 0, kAtSampleStart = 1, kAtSampleEnd = 2 };
+
+    static constexpr u32 kNotSet = 0xFFFFFFFF;  // the group's usual value
+    struct tSourceGroup {
+        u32 source = 0;
+        u32 polarity = 0;
+        u32 option1 = 0;
+        u32 option2 = 0;
+    };
+    struct tSettings {
+        u32 timingMode = 0;
+        u32 earlyStopExpected = 0;
+        u32 retriggerable = 0;
+        u32 convertOption = 0;
+        tSourceGroup convert;
+        u32 siClockOverride = 0;
+        u32 si2LoadB = 0;
+        u32 si2LoadA = 0;
+        u32 sampleEndPeriod = 0;
+        u32 internalConvert = 1;
+        tSourceGroup startTrigger;
+        tSourceGroup referenceTrigger;
+        tSourceGroup siTimebase;
+        tSourceGroup pauseTrigger;
+        u32 siLoadA = 0;
+        u32 siLoadB = 0;
+        u32 siOption = 0;
+        u32 divisor = 1;
+        u32 auxiliaryCount = 0;
+        tSourceGroup sampleClock;
+        u32 acquisitionKind = kContinuous;
+        tSourceGroup stopSource;
+        u32 preTriggerScans = 0;
+        u32 scanCount = 0;  // all scans, or those after the reference trigger
+        u32 sampleClockOption1 = 0;
+        u32 sampleClockOption2 = 0;
+        u32 timedLoopAttachKind = kNoTimedLoop;
+        u32 sampleStartPeriod = 0;
+
+        bool isFinite() const { return timingMode == kSampleClocked && acquisitionKind == kFinite; }
+        bool startsAtOnce() const { return startTrigger.source == 0 || startTrigger.source == 18; }
+        bool convertsExternally() const { return convert.source != 0 && convert.source != 32; }
+    };
+
+    virtual ~tBaseAITimingControllerPrimitive();
+
+    virtual void commit(nKvDiag100::tStatus2& status) = 0;
+    virtual void arm(nKvDiag100::tStatus2& status) = 0;
+    virtual void start(nKvDiag100::tStatus2& status) = 0;
+    // Ends the record if it has not ended by itself, and returns when its observers know.
+    void handleRecordEnd(nKvDiag100::tStatus2& status);
+    // Stops at once, at every level.
+    virtual void hammerStop(nKvDiag100::tStatus2& status) = 0;
+    virtual void disarm(nKvDiag100::tStatus2& status) = 0;
+    virtual void uncommit(nKvDiag100::tStatus2& status) = 0;
+    // After a run that was cut off the counters hold its rest.
+    virtual void reprogramIfNeeded(nKvDiag100::tStatus2& status) = 0;
+
+    bool isRunning() const { return state_.is(tPrimitiveState::kRunning); }
+    bool isHardwareProgrammed() const { return isHardwareProgrammed_; }
+
+    const tSettings& getSettings() const { return settings_; }
+    u32 getRetriggerable(nKvDiag100::tStatus2&) const { return settings_.retriggerable; }
+
+    // clang-format off
+    void setTimingMode(u32 value, nKvDiag100::tStatus2& status)         { store(settings_.timingMode, value, status); }
+    void setEarlyStopExpected(u32 value)                                { settings_.earlyStopExpected = value; }
+    void setTimedLoopAttachKind(u32 value)                              { settings_.timedLoopAttachKind = value; }
+    void setSchedulerAction(nKvSync100::iSchedulerAction* action)       { schedulerAction_ = action; }
+    void setConvertOption(u32 value, nKvDiag100::tStatus2&)             { settings_.convertOption = value; }
+    void setRetriggerable(u32 value, nKvDiag100::tStatus2& status)      { store(settings_.retriggerable, value, status); }
+    void setInternalConvert(u32 value, nKvDiag100::tStatus2& status)    { store(settings_.internalConvert, value, status); }
+    void setAuxiliaryCount(u32 value, nKvDiag100::tStatus2& status)     { store(settings_.auxiliaryCount, value, status); }
+    void setSampleStartPeriod(u32 value, nKvDiag100::tStatus2& status)  { store(settings_.sampleStartPeriod, value, status); }
+    void setSampleClockOption1(u32 value, nKvDiag100::tStatus2& status) { store(settings_.sampleClockOption1, value, status); }
+    void setSampleClockOption2(u32 value, nKvDiag100::tStatus2& status) { store(settings_.sampleClockOption2, value, status); }
+    void setSIClockOverride(u32 value, nKvDiag100::tStatus2& status)    { change(settings_.siClockOverride, value, status); }
+    void setSI2LoadA(u32 value, nKvDiag100::tStatus2& status)           { change(settings_.si2LoadA, value, status); }
+    void setSI2LoadB(u32 value, nKvDiag100::tStatus2& status)           { change(settings_.si2LoadB, value, status); }
+    void setSampleEndPeriod(u32 value, nKvDiag100::tStatus2& status)    { change(settings_.sampleEndPeriod, value, status); }
+    void setSILoadA(u32 value, nKvDiag100::tStatus2& status)            { change(settings_.siLoadA, value, status); }
+    void setSILoadB(u32 value, nKvDiag100::tStatus2& status)            { change(settings_.siLoadB, value, status); }
+    void setSIOption(u32 value, nKvDiag100::tStatus2& status)           { change(settings_.siOption, value, status); }
+    void setDivisor(u32 value, nKvDiag100::tStatus2& status)            { change(settings_.divisor, value, status); }
+    void setAcquisitionKind(u32 value, nKvDiag100::tStatus2& status)    { change(settings_.acquisitionKind, value, status); }
+    // Takes the scans BEFORE the reference trigger; those after it are the scan count.
+    void setPostTriggerCount(u32 value, nKvDiag100::tStatus2& status)   { change(settings_.preTriggerScans, value, status); }
+    void setScanCount(u32 value, nKvDiag100::tStatus2& status)          { change(settings_.scanCount, value, status); }
+    // clang-format on
+
+    void setConvertSource(u32 source, u32 polarity, nKvDiag100::tStatus2& status);
+    void setStartTrigger(u32 source, u32 polarity, u32 option1, u32 option2, nKvDiag100::tStatus2& status);
+    void setReferenceTrigger(u32 source, u32 polarity, u32 option1, u32 option2,
+                             nKvDiag100::tStatus2& status);
+    void setSITimebase(u32 source, u32 polarity, nKvDiag100::tStatus2& status);
+    void setPauseTrigger(u32 source, u32 polarity, nKvDiag100::tStatus2& status);
+    void setSampleClock(u32 source, u32 polarity, u32 option1, u32 option2, nKvDiag100::tStatus2& status);
+    void setStopSource(u32 source, u32 polarity, u32 option1, u32 option2, nKvDiag100::tStatus2& status);
+
+    // An observer that wants no interrupt of its own switches the source on when it needs it.
+    void addSampleStartObserver(iSampleStartObserver& observer, nKvDiag100::tStatus2& status,
+                                bool wantsInterrupt = true);
+    void addSampleEndObserver(iSampleEndObserver& observer, nKvDiag100::tStatus2& status);
+    void addLastConvertObserver(iLastConvertObserver& observer, nKvDiag100::tStatus2& status);
+    void removeSampleStartObserver(iSampleStartObserver& observer);
+    void removeSampleEndObserver(iSampleEndObserver& observer);
+    void removeLastConvertObserver(iLastConvertObserver& observer);
+    void enableSampleStartInterrupt(nKvDiag100::tStatus2& status);
+
+  protected:
+    struct tSources {
+        std::unique_ptr<iInterruptSource> sampleStart, sampleEnd, recordEnd;
+    };
+
+    // The first scans of some converters hold nothing yet; a timed loop begins after `scanCountOffset` of
+    // them.
+    tBaseAITimingControllerPrimitive(iBus& bus, tSources sources, u32 scanCountOffset,
+                                     nKvDiag100::tStatus2& status);
+
+    // The interrupts that the observers need, in the four steps of an engine's life.
+    void attachSources(nKvDiag100::tStatus2& status);
+    void enableSources(nKvDiag100::tStatus2& status);
+    void disableSources();
+    void detachSources();
+    void expectRecordEnd() { hasRecordEnded_ = false; }
+
+    iBus& bus_;
+    tPrimitiveState state_;
+    tSettings settings_;
+    nKvSync100::iSchedulerAction* schedulerAction_ = nullptr;
+    bool isHardwareProgrammed_ = true;
+
+  private:
+    // Wakes the framework's timed loop at the start or the end of each scan.
+    class tTimedLoop final : public iSampleStartObserver, public iSampleEndObserver {
+      public:
+        explicit tTimedLoop(u32 threshold) : threshold_(threshold) {}
+        void attach(tBaseAITimingControllerPrimitive& engine, nKvDiag100::tStatus2& status);
+        void detach(tBaseAITimingControllerPrimitive& engine);
+
+      private:
+        u32 notify(tBaseAITimingControllerPrimitive& engine, nKvDiag100::tStatus2& status) override;
+
+        const u32 threshold_;
+        u32 period_ = 0;
+        u64 count_ = 0;
+    };
+
+    void store(u32& setting, u32 value, const nKvDiag100::tStatus2& status) {
+        if (status.code >= 0)
+            setting = value;
+    }
+    template <class T>
+    void change(T& setting, const T& value, const nKvDiag100::tStatus2& status) {
+        if (status.code < 0)
+            return;
+        setting = value;
+        state_.set(tPrimitiveState::kChanged);
+    }
+
+    bool notifySampleStart(nKvDiag100::tStatus2& status);
+    void finishSampleStart(nKvDiag100::tStatus2& status);
+    bool notifySampleEnd(nKvDiag100::tStatus2& status);
+    void finishSampleEnd(nKvDiag100::tStatus2& status);
+    bool notifyRecordEnd(nKvDiag100::tStatus2& status);
+    void finishRecordEnd(nKvDiag100::tStatus2& status);
+
+    using tThis = tBaseAITimingControllerPrimitive;
+    std::atomic<bool> hasRecordEnded_ = false;
+    tTimedLoop timedLoop_;
+    tObserverList<iSampleStartObserver> sampleStartObservers_;
+    tObserverList<iSampleEndObserver> sampleEndObservers_;
+    tObserverList<iLastConvertObserver> lastConvertObservers_;
+    tInterruptSource<tThis, &tThis::notifySampleStart, &tThis::finishSampleStart> sampleStart_;
+    tInterruptSource<tThis, &tThis::notifySampleEnd, &tThis::finishSampleEnd> sampleEnd_;
+    tInterruptSource<tThis, &tThis::notifyRecordEnd, &tThis::finishRecordEnd> recordEnd_;
+};
+
+}  // namespace nSylP100

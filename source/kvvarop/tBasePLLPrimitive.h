@@ -1,0 +1,23 @@
+#pragma once
+
+#include "kvdiagp/status.h"
+
+namespace nSylP100 {
+
+class tBasePLLPrimitive {
+  public:
+    struct tSettings {
+        u32 setting0 = 0;
+        u32 setting1 = 0;
+        u32 referenceSource = 0;  // 0: not locked to anything
+    };
+
+    virtual ~tBasePLLPrimitive() = default;
+
+    virtual void commit(nKvDiag100::tStatus2& status) = 0;
+    virtual bool isReady() const { return true; }
+
+    tSettings settings;
+};
+
+}  // namespace nSylP100

@@ -1,0 +1,78 @@
+#pragma once
+
+#include <memory>
+#include <utility>
+
+#include "kvhostp/iSync.h"
+#include "kvrtp/interruptHandlers.h"
+#include "kvvarorlp/statusHelpers.h"
+
+namespace nSylP100 {
+
+// One source of a board's interrupts, whichever dispatcher serves it.
+class iInterruptSource {
+  public:
+    virtual ~iInterruptSource() = default;
+    virtual void attach(nKvRtkit100::iInterruptHandler& primary,
+                        nKvRtkit100::iSecondaryInterruptHandler& secondary, nKvDiag100::tStatus2& status) = 0;
+    virtual void detach() = 0;
+    virtual void enable(nKvDiag100::tStatus2& status) = 0;
+    virtual void disable() = 0;  // at every level
+};
+
+// A producer's end of one source: both stages of the interrupt lead to operations of the producer. The first
+// one answers whether it wants the second.
+//
+// The states of a producer fit around it: running before enable, not running any more before disable. Then
+// the second stage, which may switch the source on again, does so for a running producer only.
+template <class Producer, bool (Producer::*kFirst)(nKvDiag100::tStatus2&),
+          void (Producer::*kSecond)(nKvDiag100::tStatus2&)>
+class tInterruptSource final : public nKvRtkit100::iInterruptHandler,
+                               public nKvRtkit100::iSecondaryInterruptHandler {
+  public:
+    tInterruptSource(Producer& producer, std::unique_ptr<iInterruptSource> source,
+                     nKvDiag100::tStatus2& status)
+        : producer_(producer),
+          source_(std::move(source)),
+          secondStage_(syncOpen({.kind = kSyncMutex}, &status.code)) {}
+
+    void attach(nKvDiag100::tStatus2& status) {
+        source_->attach(*this, *this, status);
+        isAttached_ = status.code >= 0;
+    }
+    void detach() {
+        if (std::exchange(isAttached_, false))
+            source_->detach();
+    }
+    bool isAttached() const { return isAttached_; }
+
+    void enable(nKvDiag100::tStatus2& status) { source_->enable(status); }
+
+    // Between two stages of one interrupt, at every level.
+    void pause() { source_->disable(); }
+
+    // Waits for a second stage that is under way, so that nothing of this run reaches the next one.
+    void disable() {
+        tSyncGuard finished(secondStage_.get(), kWaitForever, nullptr);
+        source_->disable();
+    }
+
+    void handleSecondary() override {
+        tSyncGuard running(secondStage_.get(), kWaitForever, nullptr);
+        nKvDiag100::tStatus2 status;
+        (producer_.*kSecond)(status);
+    }
+
+  private:
+    u32 handlePrimary() override {
+        nKvDiag100::tStatus2 status;
+        return (producer_.*kFirst)(status) ? 2 : 1;
+    }
+
+    Producer& producer_;
+    std::unique_ptr<iInterruptSource> source_;
+    tSyncPointer secondStage_;
+    bool isAttached_ = false;
+};
+
+}  // namespace nSylP100

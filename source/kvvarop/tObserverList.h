@@ -1,0 +1,99 @@
+#pragma once
+
+#include <algorithm>
+#include <atomic>
+#include <vector>
+
+#include "kvhostp/hostMemory.h"
+#include "kvvarorlp/statusHelpers.h"
+
+namespace nSylP100 {
+
+// The observers of one interrupt source. `notify` comes at interrupt level; an observer that answers nonzero
+// gets `deferredNotify` later, in the deferred stage. The list changes at task level, while its source is
+// off.
+template <class Observer>
+class tObserverList {
+  public:
+    // An observer that wants no interrupt is told of the events that come anyway.
+    void add(Observer& observer, nKvDiag100::tStatus2& status, bool wantsInterrupt = true) {
+        if (status.code < 0)
+            return;
+        for (tEntry& entry : entries_) {
+            if (entry.observer == nullptr) {
+                entry = {&observer, wantsInterrupt};
+                return;
+            }
+        }
+        tryAllocate(&status.code, [&] { entries_.push_back({&observer, wantsInterrupt}); });
+    }
+
+    void remove(Observer& observer) {
+        for (tEntry& entry : entries_) {
+            if (entry.observer == &observer) {
+                entry = {};
+                return;
+            }
+        }
+    }
+
+    bool isEmpty() const {
+        return std::ranges::all_of(entries_, [](const tEntry& entry) { return entry.observer == nullptr; });
+    }
+    bool wantsInterrupt() const {
+        return std::ranges::any_of(entries_, [](const tEntry& entry) { return entry.wantsInterrupt; });
+    }
+
+    template <class Visit>
+    void forEach(Visit&& visit) {
+        for (tEntry& entry : entries_) {
+            if (entry.observer != nullptr)
+                visit(*entry.observer);
+        }
+    }
+
+    // True when somebody wants deferred work. Both walks end when the producer has stopped.
+    template <class Producer>
+    bool notify(Producer& producer, nKvDiag100::tStatus2& status) {
+        bool isWorkWanted = false;
+        for (tEntry& entry : entries_) {
+            if (entry.observer == nullptr)
+                continue;
+            if (entry.observer->notify(producer, status) != 0) {
+                std::atomic_ref(entry.isWorkWanted).store(1);
+                isWorkWanted = true;
+            }
+            if (!producer.isRunning())
+                return false;
+        }
+        return isWorkWanted;
+    }
+
+    template <class Producer>
+    void deferredNotify(Producer& producer, nKvDiag100::tStatus2& status) {
+        for (tEntry& entry : entries_) {
+            if (std::atomic_ref(entry.isWorkWanted).exchange(0) == 0)
+                continue;
+            entry.observer->deferredNotify(producer, status);
+            if (!producer.isRunning())
+                return;
+        }
+    }
+
+    // What the last run left undone is nothing to the next.
+    void forgetWork() {
+        for (tEntry& entry : entries_)
+            std::atomic_ref(entry.isWorkWanted).store(0);
+    }
+
+  private:
+    struct tEntry {
+        Observer* observer = nullptr;  // null: free, the next one takes its place
+        bool wantsInterrupt = false;
+        u32 isWorkWanted = 0;  // set at interrupt level, taken by the deferred stage
+    };
+
+    std::vector<tEntry> entries_;
+};
+
+}  // namespace nSylP100
