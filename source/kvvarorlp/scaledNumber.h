@@ -1,6 +1,7 @@
 #pragma once
 
 #include "kvhostp/hostTypes.h"
+#include "kvvarorlp/externalFields.h"
 
 namespace nKvDiag100 {
 class tStatus2;
@@ -16,10 +17,13 @@ struct tScaledNumber {
     i32 mantissa = 0;
     i16 power = 0;
     i16 unit = kVolts;
+    static constexpr auto kFields =
+        fields(&tScaledNumber::mantissa, &tScaledNumber::power, &tScaledNumber::unit);
 };
 
 struct tScaledRange {
     tScaledNumber minimum, maximum;
+    static constexpr auto kFields = fields(&tScaledRange::minimum, &tScaledRange::maximum);
 };
 
 // What stands for "no range chosen".

@@ -1,0 +1,34 @@
+#include "kvvarop/ai/tAIChannelEntry.h"
+
+#include <tuple>
+
+#include "kvdiagp/status.h"
+
+namespace nSylP100 {
+
+namespace {
+
+using nSylRLP100::tScaledNumber;
+using nSylRLP100::tScaledRange;
+
+bool areEqual(const tScaledRange& a, const tScaledRange& b) {
+    nKvDiag100::tStatus2 dropped;
+    return nSylRLP100::equalRange(a, b, dropped);
+}
+bool areEqual(const tAIExcitation& a, const tAIExcitation& b) {
+    nKvDiag100::tStatus2 dropped;
+    return a.source == b.source && nSylRLP100::equalScaledNumber(a.value, b.value, dropped);
+}
+template <class Value>
+bool areEqual(const Value& a, const Value& b) {
+    return a == b;
+}
+
+}  // namespace
+
+bool tAIChannelEntry::operator==(const tAIChannelEntry& other) const {
+    return std::apply([&](auto... member) { return (areEqual(this->*member, other.*member) && ...); },
+                      kFields);
+}
+
+}  // namespace nSylP100

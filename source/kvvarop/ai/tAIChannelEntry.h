@@ -1,0 +1,54 @@
+#pragma once
+
+#include <vector>
+
+#include "kvvarorlp/externalFields.h"
+#include "kvvarorlp/scaledNumber.h"
+
+namespace nSylP100 {
+
+struct tAIExcitation {
+    i32 source = 0;
+    nSylRLP100::tScaledNumber value;
+    static constexpr auto kFields = nSylRLP100::fields(&tAIExcitation::source, &tAIExcitation::value);
+};
+
+// One entry of the analog-input scan: a channel and what its input is to be. Settings blocks carry it, and
+// the scanning front ends keep copies.
+struct tAIChannelEntry {
+    static constexpr i32 kNoSample = 269;  // a positive input that gives no sample
+
+    u32 isGroupEnd = 0;  // the last channel of a group that is converted together
+    u32 reserved = 0;
+    u32 interval = 0;
+    nSylRLP100::tScaledRange range{{-10, 0}, {10, 0}};
+    i32 negativeInput = 0;
+    i32 positiveInput = 257;
+    i32 coupling = 0;
+    u32 channel = 0;
+    u32 filter = 0;
+    u32 autoZero = 0;
+    u32 reserved2 = 0;
+    i32 bridge = 4;  // this and the next two: no bridge
+    u32 bridgeOption1 = 0;
+    u32 bridgeOption2 = 0;
+    tAIExcitation excitation;
+    i32 measurement = 33;  // none
+    i32 resistance = 0;
+    std::vector<u32> extra;
+
+    bool producesSample() const { return positiveInput != kNoSample; }
+
+    // Ranges and excitations are equal when their values are, whatever powers of ten they are written with.
+    bool operator==(const tAIChannelEntry& other) const;
+
+    static constexpr auto kFields = nSylRLP100::fields(
+        &tAIChannelEntry::isGroupEnd, &tAIChannelEntry::reserved, &tAIChannelEntry::interval,
+        &tAIChannelEntry::range, &tAIChannelEntry::negativeInput, &tAIChannelEntry::positiveInput,
+        &tAIChannelEntry::coupling, &tAIChannelEntry::channel, &tAIChannelEntry::filter,
+        &tAIChannelEntry::autoZero, &tAIChannelEntry::reserved2, &tAIChannelEntry::bridge,
+        &tAIChannelEntry::bridgeOption1, &tAIChannelEntry::bridgeOption2, &tAIChannelEntry::excitation,
+        &tAIChannelEntry::measurement, &tAIChannelEntry::resistance, &tAIChannelEntry::extra);
+};
+
+}  // namespace nSylP100

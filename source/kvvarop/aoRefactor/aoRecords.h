@@ -1,0 +1,73 @@
+#pragma once
+
+#include <vector>
+
+#include "kvvarorlp/externalFields.h"
+
+// The analog-output records that settings blocks carry and the primitives copy.
+namespace nSylP100 {
+
+struct tAODACChannelRecord {
+    u32 channel = 0;
+    i32 updateMode = 0;  // 0 at once, 1 and 2 with the update clock
+    i32 polarity = 1;    // 0 unipolar, 1 bipolar
+    i32 reserved = 0;
+    i32 referenceSource = 0;
+    i32 offsetSource = 7;  // ground
+
+    static constexpr auto kFields =
+        nSylRLP100::fields(&tAODACChannelRecord::channel, &tAODACChannelRecord::updateMode,
+                           &tAODACChannelRecord::polarity, &tAODACChannelRecord::reserved,
+                           &tAODACChannelRecord::referenceSource, &tAODACChannelRecord::offsetSource);
+};
+
+struct tAOTimingRecord {
+    u32 updateInterval = 0;  // timebase ticks
+    u32 firstBufferUpdates = 0;
+    u32 laterBufferUpdates = 0;  // 0: every buffer is as long as the first
+    u32 buffers = 0;
+    i32 stopMode = 0;  // 0 ends after the last buffer, 1 runs on
+    i32 startEdge = 1;
+    i32 startSynchronous = 1;
+    i32 startOption = 0;
+    i32 triggerOnce = 1;
+    i32 startDelayOption = 0;
+    u32 startDelay = 2;  // timebase ticks
+    i32 stopOption1 = 0;
+    i32 stopOption2 = 0;
+    i32 stopOption3 = 0;
+    u32 takesSamplesFromFIFO = 1;  // 0: the codes stored by hand
+    i32 requestCondition = 0;      // 0 to 3: when the FIFO asks for samples
+    u32 regeneratesFromFIFO = 0;
+    std::vector<u32> channels;  // in the order of output
+    u32 waitsForPendingWrites = 1;
+    u32 padsOddScans = 0;
+    u32 hasOwnMemoryWindow = 0;  // the sizes below count, not the board's
+    u32 memoryWindow = 0;        // bytes
+    u64 totalBytes = 0;
+    u32 halfWindow = 0;  // bytes
+
+    static constexpr auto kFields = nSylRLP100::fields(
+        &tAOTimingRecord::updateInterval, &tAOTimingRecord::firstBufferUpdates,
+        &tAOTimingRecord::laterBufferUpdates, &tAOTimingRecord::buffers, &tAOTimingRecord::stopMode,
+        &tAOTimingRecord::startEdge, &tAOTimingRecord::startSynchronous, &tAOTimingRecord::startOption,
+        &tAOTimingRecord::triggerOnce, &tAOTimingRecord::startDelayOption, &tAOTimingRecord::startDelay,
+        &tAOTimingRecord::stopOption1, &tAOTimingRecord::stopOption2, &tAOTimingRecord::stopOption3,
+        &tAOTimingRecord::takesSamplesFromFIFO, &tAOTimingRecord::requestCondition,
+        &tAOTimingRecord::regeneratesFromFIFO, &tAOTimingRecord::channels,
+        &tAOTimingRecord::waitsForPendingWrites, &tAOTimingRecord::padsOddScans,
+        &tAOTimingRecord::hasOwnMemoryWindow, &tAOTimingRecord::memoryWindow, &tAOTimingRecord::totalBytes,
+        &tAOTimingRecord::halfWindow);
+};
+
+// How a single-point output task waits for its next sample clock. The time-out does not travel here.
+struct tAOWFNSCRecord {
+    u32 exemptWaits = 100;
+    u32 lateIsWarning = 0;
+    i32 pollingMode = 1;  // 0: waits for an event
+
+    static constexpr auto kFields = nSylRLP100::fields(
+        &tAOWFNSCRecord::exemptWaits, &tAOWFNSCRecord::lateIsWarning, &tAOWFNSCRecord::pollingMode);
+};
+
+}  // namespace nSylP100

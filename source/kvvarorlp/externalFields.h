@@ -1,0 +1,179 @@
+#pragma once
+
+#include <string>
+#include <tuple>
+#include <vector>
+
+#include "kvbrokerp/broker.h"
+#include "kvhostp/hostInfo.h"
+#include "kvhostp/hostMemory.h"
+
+// A record that crosses from a host to a target lists its members once, in the order in which they travel:
+//
+//     struct tRecord {
+//         u32 count = 0;
+//         i32 polarity = -1;
+//         static constexpr auto kFields = fields(&tRecord::count, &tRecord::polarity);
+//     };
+//
+// Each member's type decides how it travels. Changing a list changes what stored and remote blocks mean.
+namespace nSylRLP100 {
+
+template <class... Members>
+constexpr auto fields(Members... members) {
+    return std::tuple<Members...>(members...);
+}
+
+// A 32-bit member that takes 64 bits on the way, the upper half 0.
+template <class Record>
+struct tAsU64 {
+    u32 Record::*member;
+};
+template <class Record>
+constexpr tAsU64<Record> asU64(u32 Record::*member) {
+    return {member};
+}
+
+template <class Record>
+concept iFieldListed = requires {
+    Record::kFields;
+};
+
+template <class Value>
+concept iSelfWriting = requires(const Value& value, nKvBroker100::iObjectWriter& writer, i32* code) {
+    value.writeExternal(writer, code);
+};
+
+template <class Record>
+void writeFields(const Record& record, nKvBroker100::iObjectWriter& writer, i32* code);
+template <class Record>
+void readFields(Record& record, nKvBroker100::iObjectReader& reader, i32* code);
+
+inline void writeValue(i16 value, nKvBroker100::iObjectWriter& writer, i32* code) {
+    writer.writeI16(value, code);
+}
+inline void writeValue(u16 value, nKvBroker100::iObjectWriter& writer, i32* code) {
+    writer.writeU16(value, code);
+}
+inline void writeValue(i32 value, nKvBroker100::iObjectWriter& writer, i32* code) {
+    writer.writeI32(value, code);
+}
+inline void writeValue(u32 value, nKvBroker100::iObjectWriter& writer, i32* code) {
+    writer.writeU32(value, code);
+}
+inline void writeValue(u64 value, nKvBroker100::iObjectWriter& writer, i32* code) {
+    writer.writeU64(value, code);
+}
+inline void writeValue(const std::string& value, nKvBroker100::iObjectWriter& writer, i32* code) {
+    writer.writeString(value, code);
+}
+inline void writeValue(const tHostTimeAbsolute& value, nKvBroker100::iObjectWriter& writer, i32* code) {
+    for (auto word = value.words.rbegin(); word != value.words.rend(); ++word)
+        writer.writeU32(*word, code);
+}
+template <iSelfWriting Value>
+void writeValue(const Value& value, nKvBroker100::iObjectWriter& writer, i32* code) {
+    value.writeExternal(writer, code);
+}
+template <iFieldListed Record>
+requires(!iSelfWriting<Record>) void writeValue(const Record& record, nKvBroker100::iObjectWriter& writer,
+                                                i32* code) {
+    writeFields(record, writer, code);
+}
+template <class Element>
+void writeValue(const std::vector<Element>& list, nKvBroker100::iObjectWriter& writer, i32* code) {
+    writer.writeU32(static_cast<u32>(list.size()), code);
+    for (const Element& element : list)
+        writeValue(element, writer, code);
+}
+
+// A value that could not be read leaves its member as it was.
+template <class Value>
+void keepRead(Value& member, Value value, const i32* code) {
+    if (!hasFailed(code))
+        member = std::move(value);
+}
+inline void readValue(i16& value, nKvBroker100::iObjectReader& reader, i32* code) {
+    keepRead(value, reader.readI16(code), code);
+}
+inline void readValue(u16& value, nKvBroker100::iObjectReader& reader, i32* code) {
+    keepRead(value, reader.readU16(code), code);
+}
+inline void readValue(i32& value, nKvBroker100::iObjectReader& reader, i32* code) {
+    keepRead(value, reader.readI32(code), code);
+}
+inline void readValue(u32& value, nKvBroker100::iObjectReader& reader, i32* code) {
+    keepRead(value, reader.readU32(code), code);
+}
+inline void readValue(u64& value, nKvBroker100::iObjectReader& reader, i32* code) {
+    keepRead(value, reader.readU64(code), code);
+}
+inline void readValue(std::string& value, nKvBroker100::iObjectReader& reader, i32* code) {
+    keepRead(value, reader.readString(code), code);
+}
+inline void readValue(tHostTimeAbsolute& value, nKvBroker100::iObjectReader& reader, i32* code) {
+    tHostTimeAbsolute time;
+    for (auto word = time.words.rbegin(); word != time.words.rend(); ++word)
+        *word = reader.readU32(code);
+    keepRead(value, time, code);
+}
+template <iSelfWriting Value>
+void readValue(Value& value, nKvBroker100::iObjectReader& reader, i32* code) {
+    value.readExternal(reader, code);
+}
+template <iFieldListed Record>
+requires(!iSelfWriting<Record>) void readValue(Record& record, nKvBroker100::iObjectReader& reader,
+                                               i32* code) {
+    readFields(record, reader, code);
+}
+
+// Adds the elements that the reader holds to the list. The announced count is not trusted with memory: the
+// list grows by what really arrives.
+template <class Element>
+void appendRead(std::vector<Element>& list, nKvBroker100::iObjectReader& reader, i32* code) {
+    for (u32 left = nKvBroker100::readCount(reader, code); left > 0; --left) {
+        Element element{};
+        readValue(element, reader, code);
+        if (hasFailed(code) || !tryAllocate(code, [&] { list.push_back(std::move(element)); }))
+            return;
+    }
+}
+template <class Element>
+void readValue(std::vector<Element>& list, nKvBroker100::iObjectReader& reader, i32* code) {
+    list.clear();
+    appendRead(list, reader, code);
+}
+
+template <class Record, class Owner, class Value>
+void writeMember(const Record& record, Value Owner::*member, nKvBroker100::iObjectWriter& writer, i32* code) {
+    writeValue(record.*member, writer, code);
+}
+template <class Record, class Owner>
+void writeMember(const Record& record, tAsU64<Owner> field, nKvBroker100::iObjectWriter& writer, i32* code) {
+    writer.writeU64(record.*field.member, code);
+}
+template <class Record, class Owner, class Value>
+void readMember(Record& record, Value Owner::*member, nKvBroker100::iObjectReader& reader, i32* code) {
+    readValue(record.*member, reader, code);
+}
+template <class Record, class Owner>
+void readMember(Record& record, tAsU64<Owner> field, nKvBroker100::iObjectReader& reader, i32* code) {
+    keepRead(record.*field.member, static_cast<u32>(reader.readU64(code)), code);
+}
+
+template <class Record>
+void writeFields(const Record& record, nKvBroker100::iObjectWriter& writer, i32* code) {
+    std::apply([&](auto... member) { (writeMember(record, member, writer, code), ...); }, Record::kFields);
+}
+
+// Stops at the first value that cannot be read; what follows keeps its value. `code` is not null.
+template <class Record>
+void readFields(Record& record, nKvBroker100::iObjectReader& reader, i32* code) {
+    std::apply(
+        [&](auto... member) {
+            static_cast<void>((... && (readMember(record, member, reader, code), !hasFailed(code))));
+        },
+        Record::kFields);
+}
+
+}  // namespace nSylRLP100
