@@ -6,8 +6,8 @@
 
 namespace nSylR100::nKvUmbrel_1_0 {
 
-// Names the device of an error by its GUID. It stands on the raiser's stack and looks nothing up, neither when
-// it is made nor when the error becomes text, so it serves interrupt handlers and tight read loops.
+// Names the device of an error by its GUID. It stands on the raiser's stack and looks nothing up, neither
+// when it is made nor when the error becomes text, so it serves interrupt handlers and tight read loops.
 class tDeviceGUIDStatusDescriptionISRSafe : public nKvRt110::tStatus2DescriptionDeviceGUID {
   public:
     // What the base reports goes into the second argument and is dropped with it.
