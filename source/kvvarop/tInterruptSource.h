@@ -44,17 +44,23 @@ class tInterruptSource final : public nKvRtkit100::iInterruptHandler,
         if (std::exchange(isAttached_, false))
             source_->detach();
     }
-    bool isAttached() const { return isAttached_; }
 
-    void enable(nKvDiag100::tStatus2& status) { source_->enable(status); }
+    // Without a handler the source stays off.
+    void enable(nKvDiag100::tStatus2& status) {
+        if (isAttached_)
+            source_->enable(status);
+    }
 
     // Between two stages of one interrupt, at every level.
-    void pause() { source_->disable(); }
+    void pause() {
+        if (isAttached_)
+            source_->disable();
+    }
 
     // Waits for a second stage that is under way, so that nothing of this run reaches the next one.
     void disable() {
         tSyncGuard finished(secondStage_.get(), kWaitForever, nullptr);
-        source_->disable();
+        pause();
     }
 
     void handleSecondary() override {

@@ -39,7 +39,7 @@ class tBaseAIDeviceFIFO {
         bool usesDualLevels = false;  // DMA has a level of its own
         bool isOneSamplePerWord = false;
     };
-    enum tDataCondition : u32 { kNotEmpty = 0, kHalfFull = 1, kFull = 2, kCustom = 4 };
+    enum tDataCondition : u32 { kNotEmpty = 0, kHalfFull = 1, kFull = 2, kHeld = 3, kCustom = 4 };
 
     virtual ~tBaseAIDeviceFIFO();
 

@@ -36,6 +36,7 @@ class tBaseAIWFNSCPrimitive final : public tBaseAITimingControllerPrimitive::iSa
     enum class tState { kUncommitted, kCommitted, kArmed };
 
     u32 notify(tBaseAITimingControllerPrimitive& engine, nKvDiag100::tStatus2& status) override;
+    bool isChecked();  // whether this wait can be late; counts those that cannot
     void waitPolling(nKvDiag100::tStatus2& status);
     void waitEvent(nKvDiag100::tStatus2& status);
     void pollSampleStart(nKvDiag100::tStatus2& status);

@@ -1,0 +1,131 @@
+#include "kvvarop/ai/tBaseAIDeviceFIFO.h"
+
+namespace nSylP100 {
+
+using nKvDiag100::tStatus2;
+
+tBaseAIDeviceFIFO::tBaseAIDeviceFIFO(const tGeometry& geometry, std::unique_ptr<iInterruptSource> overflow,
+                                     std::unique_ptr<iInterruptSource> data, tStatus2& status)
+    : geometry_(geometry),
+      overflow_(*this, std::move(overflow), status),
+      data_(*this, std::move(data), status) {}
+
+tBaseAIDeviceFIFO::~tBaseAIDeviceFIFO() {
+    tStatus2 status;
+    if (state_ == tState::kArmed)
+        disarm(status);
+    if (state_ == tState::kCommitted)
+        uncommit(status);
+}
+
+void tBaseAIDeviceFIFO::commit(tStatus2& status) {
+    if (status.code < 0)
+        return;
+    if (!overflowObservers_.isEmpty())
+        overflow_.attach(status);
+    if (!dataObservers_.isEmpty())
+        data_.attach(status);
+    flushLevels(status);
+    programPacking(status);
+    state_ = tState::kCommitted;
+    nSylRLP100::undoOnError(status, [this](tStatus2& own) { uncommit(own); });
+}
+
+void tBaseAIDeviceFIFO::arm(tStatus2& status) {
+    if (status.code < 0)
+        return;
+    overflowObservers_.forgetWork();
+    state_ = tState::kArmed;
+    overflow_.enable(status);
+    data_.enable(status);
+    nSylRLP100::undoOnError(status, [this](tStatus2& own) { disarm(own); });
+}
+
+void tBaseAIDeviceFIFO::disarm(tStatus2&) {
+    state_ = tState::kCommitted;
+    overflow_.disable();
+    data_.disable();
+}
+
+void tBaseAIDeviceFIFO::uncommit(tStatus2&) {
+    overflow_.detach();
+    data_.detach();
+    state_ = tState::kUncommitted;
+}
+
+void tBaseAIDeviceFIFO::addOverflowObserver(iAIOverflowObserver& observer, tStatus2& status) {
+    overflowObservers_.add(observer, status);
+}
+
+void tBaseAIDeviceFIFO::addDataObserver(iAIFIFOObserver& observer, tStatus2& status) {
+    dataObservers_.add(observer, status);
+}
+
+void tBaseAIDeviceFIFO::removeOverflowObserver(iAIOverflowObserver& observer) {
+    overflowObservers_.remove(observer);
+}
+
+void tBaseAIDeviceFIFO::removeDataObserver(iAIFIFOObserver& observer) {
+    dataObservers_.remove(observer);
+}
+
+void tBaseAIDeviceFIFO::setWaitThreshold(u32 threshold, tStatus2& status, bool flushesNow) {
+    if (status.code < 0)
+        return;
+    waitThreshold_ = threshold;
+    const i32 kind = getDataReadyKind(status);
+    if (kind == kNotEmpty || kind == kHalfFull)
+        dataReadyKind_ = kind;
+    if (flushesNow)
+        flushLevels(status);
+}
+
+void tBaseAIDeviceFIFO::setWaitThresholdKind(u32 kind, tStatus2& status, bool flushesNow) {
+    const u32 thresholds[] = {0, geometry_.size / 2, geometry_.size};
+    setWaitThreshold(kind <= kFull ? thresholds[kind] : 0xFFFFFFFF, status, flushesNow);
+}
+
+u32 tBaseAIDeviceFIFO::getWaitThreshold(tStatus2& status) const {
+    return status.code < 0 ? 0xFFFFFFFF : waitThreshold_;
+}
+
+i32 tBaseAIDeviceFIFO::getDataReadyKind(tStatus2& status) {
+    if (status.code < 0)
+        return -1;
+    if (waitThreshold_ == 0)
+        return kNotEmpty;
+    switch (getDataInterruptCondition(status)) {
+        case kHalfFull: return kHalfFull;
+        case kFull: return kFull;
+        case kNotEmpty:
+        case kHeld:
+        case kCustom: return kNotEmpty;
+        default: return -1;
+    }
+}
+
+bool tBaseAIDeviceFIFO::isDataReady(tStatus2& status) {
+    return dataReadyKind_ == kHalfFull ? isHalfFull(status) : !isEmpty(status);
+}
+
+bool tBaseAIDeviceFIFO::handleOverflow(tStatus2& status) {
+    if (!overflowObservers_.notify(*this, status))
+        return false;
+    overflow_.pause();
+    return true;
+}
+
+void tBaseAIDeviceFIFO::finishOverflow(tStatus2& status) {
+    overflowObservers_.deferredNotify(*this, status);
+    if (isRunning())
+        overflow_.enable(status);
+}
+
+bool tBaseAIDeviceFIFO::handleData(tStatus2& status) {
+    dataObservers_.forEach([&](iAIFIFOObserver& observer) { observer.notifyData(*this, status); });
+    if (status.code < 0)
+        data_.pause();
+    return false;
+}
+
+}  // namespace nSylP100

@@ -1,0 +1,37 @@
+#include "kvvarop/ai/tBaseAIScanningFrontEndPrimitive.h"
+
+#include "kvhostp/hostMemory.h"
+#include "kvvarorlp/statusHelpers.h"
+
+namespace nSylP100 {
+
+using nKvDiag100::tStatus2;
+
+void tBaseAIScanningFrontEndPrimitive::commit(tStatus2& status) {
+    if (status.code < 0)
+        return;
+    if (isChanged || !isProgrammed_) {
+        programChannels(status);
+        isProgrammed_ = status.code >= 0;
+    }
+    state_.set(tPrimitiveState::kCommitted);
+    nSylRLP100::undoOnError(status, [this](tStatus2& own) { uncommit(own); });
+}
+
+void tBaseAIScanningFrontEndPrimitive::clearChannels(tStatus2& status) {
+    if (status.code < 0)
+        return;
+    channels_.clear();
+    isProgrammed_ = false;
+    state_.set(tPrimitiveState::kChanged);
+}
+
+void tBaseAIScanningFrontEndPrimitive::addChannel(const tAIChannelEntry& entry, tStatus2& status) {
+    if (status.code < 0)
+        return;
+    tryAllocate(&status.code, [&] { channels_.push_back(entry); });
+    isProgrammed_ = false;
+    state_.set(tPrimitiveState::kChanged);
+}
+
+}  // namespace nSylP100

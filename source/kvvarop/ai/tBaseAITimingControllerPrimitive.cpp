@@ -1,0 +1,252 @@
+#include "kvvarop/ai/tBaseAITimingControllerPrimitive.h"
+
+#include <span>
+
+#include "kvrtp/scheduler.h"
+#include "kvvarorlp/runAtomically.h"
+
+namespace nSylP100 {
+
+using nKvDiag100::tStatus2;
+
+namespace {
+
+using tGroup = tBaseAITimingControllerPrimitive::tSourceGroup;
+constexpr u32 kNotSet = tBaseAITimingControllerPrimitive::kNotSet;
+constexpr u32 kAsGiven = 0xFFFFFFFE;
+
+// Sources inside the chip have an edge of their own, whatever the settings say.
+// clang-format off
+constexpr tGroup kConvertSources[]   {{0, 0, 0, 0}, {32, 0, 0, 0}};
+constexpr tGroup kStartTriggers[]    {{0, 0, 1, 1}, {18, 0, 1, 1}};
+constexpr tGroup kReferenceTriggers[]{{0, 0, 1, 1}, {32, 0, 1, 1}, {19, 0, 0, 1}, {31, kAsGiven, 0, 0}};
+constexpr tGroup kSITimebases[]      {{0, 0, 0, 0}, {19, 0, 0, 0}};
+constexpr tGroup kPauseTriggers[]    {{0, 0, 0, 0}};
+constexpr tGroup kSampleClocks[]     {{0, 0, 1, 1}, {31, 1, 0, 1}};
+constexpr tGroup kStopSources[]      {{0, 0, 1, 1}};
+// clang-format on
+
+tGroup choose(std::span<const tGroup> internalSources, const tGroup& given) {
+    for (const tGroup& own : internalSources) {
+        if (own.source == given.source)
+            return {own.source, own.polarity == kAsGiven ? given.polarity : own.polarity, own.option1,
+                    own.option2};
+    }
+    const auto orUsual = [](u32 value, u32 usual) { return value == kNotSet ? usual : value; };
+    return {given.source, orUsual(given.polarity, 0), orUsual(given.option1, 1), orUsual(given.option2, 1)};
+}
+
+}  // namespace
+
+tBaseAITimingControllerPrimitive::tBaseAITimingControllerPrimitive(iBus& bus, tSources sources,
+                                                                   u32 scanCountOffset, tStatus2& status)
+    : bus_(bus),
+      timedLoop_(scanCountOffset),
+      sampleStart_(*this, std::move(sources.sampleStart), status),
+      sampleEnd_(*this, std::move(sources.sampleEnd), status),
+      recordEnd_(*this, std::move(sources.recordEnd), status) {
+    state_.set(tPrimitiveState::kChanged);
+}
+
+tBaseAITimingControllerPrimitive::~tBaseAITimingControllerPrimitive() = default;
+
+// ---- Settings
+
+void tBaseAITimingControllerPrimitive::setConvertSource(u32 source, u32 polarity, tStatus2& status) {
+    change(settings_.convert, choose(kConvertSources, {source, polarity, 0, 0}), status);
+}
+
+void tBaseAITimingControllerPrimitive::setStartTrigger(u32 source, u32 polarity, u32 option1, u32 option2,
+                                                       tStatus2& status) {
+    change(settings_.startTrigger, choose(kStartTriggers, {source, polarity, option1, option2}), status);
+}
+
+void tBaseAITimingControllerPrimitive::setReferenceTrigger(u32 source, u32 polarity, u32 option1, u32 option2,
+                                                           tStatus2& status) {
+    change(settings_.referenceTrigger, choose(kReferenceTriggers, {source, polarity, option1, option2}),
+           status);
+}
+
+void tBaseAITimingControllerPrimitive::setSITimebase(u32 source, u32 polarity, tStatus2& status) {
+    change(settings_.siTimebase, choose(kSITimebases, {source, polarity, 0, 0}), status);
+}
+
+void tBaseAITimingControllerPrimitive::setPauseTrigger(u32 source, u32 polarity, tStatus2& status) {
+    change(settings_.pauseTrigger, choose(kPauseTriggers, {source, polarity, 0, 0}), status);
+}
+
+void tBaseAITimingControllerPrimitive::setSampleClock(u32 source, u32 polarity, u32 option1, u32 option2,
+                                                      tStatus2& status) {
+    change(settings_.sampleClock, choose(kSampleClocks, {source, polarity, option1, option2}), status);
+}
+
+void tBaseAITimingControllerPrimitive::setStopSource(u32 source, u32 polarity, u32 option1, u32 option2,
+                                                     tStatus2& status) {
+    change(settings_.stopSource, choose(kStopSources, {source, polarity, option1, option2}), status);
+}
+
+// ---- Observers
+
+void tBaseAITimingControllerPrimitive::addSampleStartObserver(iSampleStartObserver& observer,
+                                                              tStatus2& status, bool wantsInterrupt) {
+    sampleStartObservers_.add(observer, status, wantsInterrupt);
+    state_.set(tPrimitiveState::kChanged);
+}
+
+void tBaseAITimingControllerPrimitive::addSampleEndObserver(iSampleEndObserver& observer, tStatus2& status) {
+    sampleEndObservers_.add(observer, status);
+    state_.set(tPrimitiveState::kChanged);
+}
+
+void tBaseAITimingControllerPrimitive::addLastConvertObserver(iLastConvertObserver& observer,
+                                                              tStatus2& status) {
+    lastConvertObservers_.add(observer, status);
+    state_.set(tPrimitiveState::kChanged);
+}
+
+void tBaseAITimingControllerPrimitive::removeSampleStartObserver(iSampleStartObserver& observer) {
+    sampleStartObservers_.remove(observer);
+    state_.set(tPrimitiveState::kChanged);
+}
+
+void tBaseAITimingControllerPrimitive::removeSampleEndObserver(iSampleEndObserver& observer) {
+    sampleEndObservers_.remove(observer);
+    state_.set(tPrimitiveState::kChanged);
+}
+
+void tBaseAITimingControllerPrimitive::removeLastConvertObserver(iLastConvertObserver& observer) {
+    lastConvertObservers_.remove(observer);
+    state_.set(tPrimitiveState::kChanged);
+}
+
+void tBaseAITimingControllerPrimitive::tTimedLoop::attach(tBaseAITimingControllerPrimitive& engine,
+                                                          tStatus2& status) {
+    const tSettings& settings = engine.settings_;
+    detach(engine);
+    count_ = 0;
+    if (settings.timedLoopAttachKind == kAtSampleStart) {
+        period_ = settings.sampleStartPeriod;
+        engine.sampleStartObservers_.add(*this, status);
+    } else if (settings.timedLoopAttachKind == kAtSampleEnd) {
+        period_ = settings.sampleEndPeriod;
+        engine.sampleEndObservers_.add(*this, status);
+    }
+}
+
+void tBaseAITimingControllerPrimitive::tTimedLoop::detach(tBaseAITimingControllerPrimitive& engine) {
+    engine.sampleStartObservers_.remove(*this);
+    engine.sampleEndObservers_.remove(*this);
+}
+
+u32 tBaseAITimingControllerPrimitive::tTimedLoop::notify(tBaseAITimingControllerPrimitive& engine,
+                                                         tStatus2& status) {
+    if (status.code < 0)
+        return 0;
+    if (engine.schedulerAction_ != nullptr && count_ >= threshold_)
+        engine.schedulerAction_->fire(count_, period_);
+    ++count_;
+    return 0;
+}
+
+// ---- Interrupts
+
+void tBaseAITimingControllerPrimitive::attachSources(tStatus2& status) {
+    timedLoop_.attach(*this, status);
+    if (!sampleStartObservers_.isEmpty())
+        sampleStart_.attach(status);
+    if (!sampleEndObservers_.isEmpty())
+        sampleEnd_.attach(status);
+    if (!lastConvertObservers_.isEmpty() && settings_.isFinite())
+        recordEnd_.attach(status);
+}
+
+void tBaseAITimingControllerPrimitive::enableSources(tStatus2& status) {
+    sampleStartObservers_.forgetWork();
+    sampleEndObservers_.forgetWork();
+    lastConvertObservers_.forgetWork();
+    expectRecordEnd();
+    state_.set(tPrimitiveState::kRunning);
+    if (sampleStartObservers_.wantsInterrupt())
+        sampleStart_.enable(status);
+    sampleEnd_.enable(status);
+    recordEnd_.enable(status);
+}
+
+void tBaseAITimingControllerPrimitive::disableSources() {
+    state_.set(tPrimitiveState::kCommitted);
+    recordEnd_.disable();
+    sampleEnd_.disable();
+    sampleStart_.disable();
+}
+
+void tBaseAITimingControllerPrimitive::detachSources() {
+    recordEnd_.detach();
+    sampleEnd_.detach();
+    sampleStart_.detach();
+    timedLoop_.detach(*this);
+}
+
+void tBaseAITimingControllerPrimitive::enableSampleStartInterrupt(tStatus2& status) {
+    if (status.code >= 0)
+        sampleStart_.enable(status);
+}
+
+bool tBaseAITimingControllerPrimitive::notifySampleStart(tStatus2& status) {
+    return sampleStartObservers_.notify(*this, status);
+}
+
+void tBaseAITimingControllerPrimitive::finishSampleStart(tStatus2& status) {
+    sampleStartObservers_.deferredNotify(*this, status);
+}
+
+// A triggered scan has no record around it: its end is the last conversion.
+bool tBaseAITimingControllerPrimitive::notifySampleEnd(tStatus2& status) {
+    bool isWorkWanted = sampleEndObservers_.notify(*this, status);
+    if (settings_.timingMode == kTriggeredScans && isRunning())
+        isWorkWanted |= lastConvertObservers_.notify(*this, status);
+    return isWorkWanted;
+}
+
+void tBaseAITimingControllerPrimitive::finishSampleEnd(tStatus2& status) {
+    sampleEndObservers_.deferredNotify(*this, status);
+    if (settings_.timingMode == kTriggeredScans && isRunning())
+        lastConvertObservers_.deferredNotify(*this, status);
+}
+
+// ---- The end of a record
+//
+// The interrupt and the task may both report it; the first of them counts. Both do so under the interrupt
+// lock, and the deferred part is taken from the observers one by one, so whoever comes second finds nothing
+// left to do.
+
+bool tBaseAITimingControllerPrimitive::notifyRecordEnd(tStatus2& status) {
+    if (hasRecordEnded_.exchange(true) || settings_.timingMode != kSampleClocked || !isRunning())
+        return false;
+    return lastConvertObservers_.notify(*this, status);
+}
+
+void tBaseAITimingControllerPrimitive::finishRecordEnd(tStatus2& status) {
+    if (settings_.timingMode == kSampleClocked && isRunning())
+        lastConvertObservers_.deferredNotify(*this, status);
+}
+
+void tBaseAITimingControllerPrimitive::handleRecordEnd(tStatus2& status) {
+    if (status.code < 0 || settings_.timingMode != kSampleClocked)
+        return;
+    if (hasRecordEnded_) {
+        isHardwareProgrammed_ = true;
+    } else {
+        hammerStop(status);
+        bool isCutOff = false;
+        nSylRLP100::runAtomically(&bus_, status, [&] {
+            isCutOff = !hasRecordEnded_;
+            tStatus2 own;
+            notifyRecordEnd(own);
+        });
+        if (isCutOff && settings_.isFinite() && settings_.earlyStopExpected == 0)
+            nSylRLP100::raise(status, kStatusStoppedEarly, "tBaseAITimingControllerPrimitive", __LINE__);
+    }
+    recordEnd_.handleSecondary();
+}
+
+}  // namespace nSylP100
