@@ -26,12 +26,12 @@ class iAITap {
     virtual void release(nKvDiag100::tStatus2& status) = 0;
 
   protected:
-    // Back to released, whatever the state: for the destructor of the last class, whose operations still
-    // stand.
-    void unwind() {
+    // Back to `target` from whatever lies above it. The destructor of the last class goes back to released,
+    // while its operations still stand.
+    void unwind(u32 target = kReleased) {
         static constexpr std::array<void (iAITap::*)(nKvDiag100::tStatus2&), 4> kUndo{
             &iAITap::release, &iAITap::detach, &iAITap::uncommit, &iAITap::disarm};
-        for (u32 state = getState(); state > kReleased; --state)
+        for (u32 state = getState(); state > target; --state)
             nSylRLP100::runDropped(
                 [&](nKvDiag100::tStatus2& own) { (this->*kUndo[state - kReserved])(own); });
     }

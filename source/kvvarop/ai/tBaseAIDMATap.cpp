@@ -1,0 +1,71 @@
+#include "kvvarop/ai/tBaseAIDMATap.h"
+
+using nKvDiag100::tStatus2;
+using nSylRLP100::runMerged;
+
+namespace nSylP100 {
+
+tBaseAIDMATap::tBaseAIDMATap(iAIDataPath& path, tBaseAIADC& converter,
+                             tBaseAITimingControllerPrimitive& engine, tBaseAIDeviceFIFO& fifo,
+                             tStatus2& status)
+    : tBaseAIRunTap(converter, engine, fifo), tSingleActionOnceSignallableThread(status), path_(path) {}
+
+tBaseAIDMATap::~tBaseAIDMATap() {
+    unwind();
+}
+
+void tBaseAIDMATap::onAttach(tStatus2& status) {
+    start(status);
+    tBaseAIRunTap::onAttach(status);
+}
+
+void tBaseAIDMATap::onDetach(tStatus2& status) {
+    tBaseAIRunTap::onDetach(status);
+    runMerged(status, [this](tStatus2& own) { stop(own); });
+    runMerged(status, [this](tStatus2& own) { join(own); });
+}
+
+void tBaseAIDMATap::onArm(tStatus2& status) {
+    path_.selectDMAChannel(channel_, status);
+    if (isEnding()) {  // a cancel has ended the worker
+        join(status);
+        start(status);
+    }
+    reset(status);
+    if (status.code >= 0)
+        expectEnd();
+}
+
+void tBaseAIDMATap::onDisarm(tStatus2& status) {
+    constexpr u32 kTimeout = 5000;
+    runMerged(status, [this](tStatus2& own) { path_.selectDMAChannel(iAIDataPath::kNoChannel, own); });
+    runMerged(status, [this](tStatus2& own) { requestStop(own); });
+    runMerged(status, [this](tStatus2& own) { waitForDone(kTimeout, own); });
+}
+
+void tBaseAIDMATap::onRecordEnd(tStatus2& status) {
+    path_.awaitLastConversion();
+    if (fifo_.settings.usesDualLevels)
+        path_.releaseLastWords(status);
+    trigger(status);
+}
+
+// The worker: DMA still carries the rest of the record. A single sample at its end never goes by DMA; the
+// destination fetches it when it is told of the end.
+u32 tBaseAIDMATap::action(tStatus2& status) {
+    constexpr u32 kPause = 10;
+    while (!isStopRequested() && !fifo_.isEmpty(status) && status.code >= 0)
+        tThreadUtility::sleep(kPause);
+    const tStatus2 result = status;
+    runMerged(status, [&](tStatus2& own) { endRun(result, own); });
+    return 1;
+}
+
+void tBaseAIDMATap::reportEnd(const tStatus2& result, tStatus2& status) {
+    if (destination_ != nullptr)
+        destination_->reportEnd(result, status);
+    if (result.code < 0)  // the worker has nothing to wait for
+        runMerged(status, [this](tStatus2& own) { requestStop(own); });
+}
+
+}  // namespace nSylP100

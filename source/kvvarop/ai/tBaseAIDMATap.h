@@ -1,0 +1,39 @@
+#pragma once
+
+#include "kvbufp/dma.h"
+#include "kvvarop/ai/iAIDataPath.h"
+#include "kvvarop/ai/tBaseAIRunTap.h"
+#include "kvvarop/tSingleActionOnceSignallableThread.h"
+
+namespace nSylP100 {
+
+// DMA empties the FIFO into the framework's buffer; the tap opens the way, watches the run and reports its
+// end when the FIFO has run empty.
+class tBaseAIDMATap final : public tBaseAIRunTap, private tSingleActionOnceSignallableThread {
+  public:
+    tBaseAIDMATap(iAIDataPath& path, tBaseAIADC& converter, tBaseAITimingControllerPrimitive& engine,
+                  tBaseAIDeviceFIFO& fifo, nKvDiag100::tStatus2& status);
+    ~tBaseAIDMATap() override;
+
+    // Set while the tap is linked, before it is armed.
+    void setDMAChannel(u32 channel) { channel_ = channel; }
+    void setDestination(nKvBufD100::iDMATransferCoordinator* destination) { destination_ = destination; }
+
+    // Ends the wait for the rest of a record, from any thread. The next arm starts the worker again.
+    void stopWorker(nKvDiag100::tStatus2& status) { stop(status); }
+
+  private:
+    void onAttach(nKvDiag100::tStatus2& status) override;
+    void onArm(nKvDiag100::tStatus2& status) override;
+    void onDisarm(nKvDiag100::tStatus2& status) override;
+    void onDetach(nKvDiag100::tStatus2& status) override;
+    void onRecordEnd(nKvDiag100::tStatus2& status) override;
+    void reportEnd(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status) override;
+    u32 action(nKvDiag100::tStatus2& status) override;
+
+    iAIDataPath& path_;
+    u32 channel_ = iAIDataPath::kNoChannel;
+    nKvBufD100::iDMATransferCoordinator* destination_ = nullptr;
+};
+
+}  // namespace nSylP100

@@ -1,0 +1,46 @@
+#include "kvvarop/ai/tBaseAIRunTap.h"
+
+using nKvDiag100::tStatus2;
+
+namespace nSylP100 {
+
+namespace {
+
+constexpr char kUnit[] = "tBaseAIRunTap";
+constexpr i32 kStatusFIFOOverflow = -200010;
+constexpr i32 kStatusConverterOverrun = -200019;
+
+}  // namespace
+
+void tBaseAIRunTap::onAttach(tStatus2& status) {
+    fifo_.addOverflowObserver(*this, status);
+    converter_.addObserver(*this, status);
+    engine_.addLastConvertObserver(*this, status);
+}
+
+void tBaseAIRunTap::onDetach(tStatus2&) {
+    engine_.removeLastConvertObserver(*this);
+    converter_.removeObserver(*this);
+    fifo_.removeOverflowObserver(*this);
+}
+
+void tBaseAIRunTap::deferredNotify(tBaseAIDeviceFIFO&, tStatus2& status) {
+    tStatus2 result;
+    nSylRLP100::raise(result, kStatusFIFOOverflow, kUnit, __LINE__);
+    endRun(result, status);
+}
+
+void tBaseAIRunTap::deferredNotify(tBaseAIADC&, tStatus2& status) {
+    tStatus2 result;
+    nSylRLP100::raise(result, kStatusConverterOverrun, kUnit, __LINE__);
+    endRun(result, status);
+}
+
+void tBaseAIRunTap::endRun(const tStatus2& result, tStatus2& status) {
+    if (result.code < 0)
+        nSylRLP100::runMerged(status, [&](tStatus2& own) { engine_.hammerStop(own); });
+    if (!hasEnded_.exchange(true))
+        reportEnd(result, status);
+}
+
+}  // namespace nSylP100

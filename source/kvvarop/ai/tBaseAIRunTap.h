@@ -1,0 +1,56 @@
+#pragma once
+
+#include <atomic>
+
+#include "kvvarop/ai/tBaseAIADC.h"
+#include "kvvarop/ai/tBaseAIDeviceFIFO.h"
+#include "kvvarop/ai/tBaseAITap.h"
+#include "kvvarop/ai/tBaseAITimingControllerPrimitive.h"
+
+namespace nSylP100 {
+
+// A tap that follows a run from arm to its end, and reports that end once: with an error when samples were
+// lost, else after the last conversion.
+class tBaseAIRunTap : public tBaseAITap,
+                      public tBaseAIDeviceFIFO::iAIOverflowObserver,
+                      public tBaseAIADC::iObserver,
+                      public tBaseAITimingControllerPrimitive::iLastConvertObserver {
+  protected:
+    tBaseAIRunTap(tBaseAIADC& converter, tBaseAITimingControllerPrimitive& engine, tBaseAIDeviceFIFO& fifo)
+        : converter_(converter), engine_(engine), fifo_(fifo) {}
+
+    void onAttach(nKvDiag100::tStatus2& status) override;
+    void onDetach(nKvDiag100::tStatus2& status) override;
+
+    // The first result after `expectEnd` is reported, later ones are dropped. An error stops the engine at
+    // once. Usable at every level.
+    void expectEnd() { hasEnded_ = false; }
+    bool hasEnded() const { return hasEnded_; }
+    void endRun(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status);
+    virtual void reportEnd(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status) = 0;
+
+    // The last conversion of the record: at interrupt level, then in the deferred stage.
+    virtual void onLastConvert() {}
+    virtual void onRecordEnd(nKvDiag100::tStatus2& status) = 0;
+
+    tBaseAIADC& converter_;
+    tBaseAITimingControllerPrimitive& engine_;
+    tBaseAIDeviceFIFO& fifo_;
+
+  private:
+    u32 notify(tBaseAIDeviceFIFO&, nKvDiag100::tStatus2&) override { return 1; }
+    void deferredNotify(tBaseAIDeviceFIFO&, nKvDiag100::tStatus2& status) override;
+    u32 notify(tBaseAIADC&, nKvDiag100::tStatus2&) override { return 1; }
+    void deferredNotify(tBaseAIADC&, nKvDiag100::tStatus2& status) override;
+    u32 notify(tBaseAITimingControllerPrimitive&, nKvDiag100::tStatus2&) override {
+        onLastConvert();
+        return 1;
+    }
+    void deferredNotify(tBaseAITimingControllerPrimitive&, nKvDiag100::tStatus2& status) override {
+        onRecordEnd(status);
+    }
+
+    std::atomic<bool> hasEnded_ = true;
+};
+
+}  // namespace nSylP100
