@@ -1,0 +1,106 @@
+#pragma once
+
+#include "kvvarorlp/tTarsel.h"
+#include "kvvarorlp/tTwoStageDispatcher.h"
+
+namespace nSylRLP100 {
+
+// The interrupt sources of the newer boards' ASIC.
+// clang-format off
+enum tTarselSource : u32 {
+    kAIFIFODataSource            = 0,
+    kAIFIFOOverflowSource        = 1,
+    kConverterOverrunSource      = 2,
+    kRecordEndSource             = 3,
+    kSampleStartSource           = 6,
+    kSampleEndSource             = 7,
+    kBufferCountSource           = 8,   // terminal count of the output's buffer counter
+    kAODataRequestSource         = 9,
+    kAOFaultSource               = 10,  // 10 to 13
+    kAOFIFOErrorSource           = 14,
+    kAOUpdateSource              = 20,
+    kCDIRequestSource            = 21,
+    kCDIOverflowSource           = 22,
+    kCDIOverrunSource            = 23,
+    kCDORequestSource            = 24,
+    kCDOUnderflowSource          = 25,
+    kCDOOverrunSource            = 26,
+    kCDOEmptySource              = 27,
+    kChangeDetectionSource       = 28,
+    kCounter0StatusSource        = 29,
+    kCounter0TerminalCountSource = 30,
+    kCounter1StatusSource        = 31,
+    kCounter1TerminalCountSource = 32,
+    kTarselSourceCount           = 33,
+};
+// clang-format on
+
+// Owns the board's interrupt. Sources 1 and 2, 22 and 23, 25 and 26 share their enable and their acknowledge:
+// disabling one of a pair stops the other.
+class tTarselInterruptDispatcher : public tTwoStageDispatcher<kTarselSourceCount> {
+  public:
+    tTarselInterruptDispatcher(nTarsel::tTarsel& map, u32 interruptNumber, tStatus2& status);
+    ~tTarselInterruptDispatcher() override;
+
+    // Enables source 28 for these lines.
+    void enableChangeDetection(u32 lines, tStatus2& status);
+
+    // For users that poll a source or serve it by hand.
+    virtual bool isEnabled(u32 source, tStatus2& status);
+    virtual bool isAsserted(u32 source, tStatus2& status);  // looks at the hardware
+    virtual void acknowledge(u32 source, tStatus2& status);
+
+  protected:
+    using tDispatcher = tTarselInterruptDispatcher;
+
+    // How a source is told, switched and acknowledged. The functions stand where a field does not say it all.
+    struct tSource {
+        u32 source;
+        nTarsel::tField asserted;
+        nTarsel::tField enable;  // a bit of an enable register, or a command with its counterpart
+        nTarsel::tField disable;
+        nTarsel::tField acknowledge;  // width 0: none
+        u32 partner = kTarselSourceCount;
+        bool (*isAsserted)(tDispatcher&, u32 word) = nullptr;
+        bool (*isSwitchedOn)(tDispatcher&) = nullptr;
+        void (*switchTo)(tDispatcher&, bool on, tStatus2*) = nullptr;
+        void (*acknowledgeToo)(tDispatcher&, tStatus2*) = nullptr;
+    };
+    tSource& getSource(u32 source);
+
+    // The summary of the first group. False: nothing to serve.
+    virtual bool readGroupA(u32& word);
+    virtual void enableInterrupts(tStatus2& status);
+    virtual void disableInterrupts(tStatus2& status);
+
+    nTarsel::tTarsel& getMap() const { return map_; }
+
+  private:
+    struct tPrimaryInterruptResolver final : iBusInterruptResolver {
+        explicit tPrimaryInterruptResolver(tDispatcher& dispatcher) : dispatcher(dispatcher) {}
+        u32 resolve() override { return dispatcher.runPrimaryStage(); }
+        tDispatcher& dispatcher;
+    };
+    struct tSecondaryInterruptResolver final : iBusInterruptResolver {
+        explicit tSecondaryInterruptResolver(tDispatcher& dispatcher) : dispatcher(dispatcher) {}
+        u32 resolve() override {
+            dispatcher.runSecondaryStage();
+            return 1;
+        }
+        tDispatcher& dispatcher;
+    };
+
+    void connect(tStatus2& status) override;
+    void disconnect(tStatus2& status) override;
+    void switchSource(u32 source, bool on, tStatus2& status) override;
+
+    u32 runPrimaryStage();
+
+    nTarsel::tTarsel& map_;
+    const u32 interruptNumber_;
+    u32 attachment_ = 0;
+    tPrimaryInterruptResolver primary_{*this};
+    tSecondaryInterruptResolver secondary_{*this};
+};
+
+}  // namespace nSylRLP100
