@@ -20,6 +20,33 @@ class iInterruptSource {
     virtual void disable() = 0;  // at every level
 };
 
+// The source of that number at a dispatcher.
+template <class Dispatcher>
+std::unique_ptr<iInterruptSource> sourceOf(Dispatcher& dispatcher, u32 number) {
+    class tSource final : public iInterruptSource {
+      public:
+        tSource(Dispatcher& dispatcher, u32 number) : dispatcher_(dispatcher), number_(number) {}
+
+        void attach(nKvRtkit100::iInterruptHandler& primary,
+                    nKvRtkit100::iSecondaryInterruptHandler& secondary,
+                    nKvDiag100::tStatus2& status) override {
+            dispatcher_.attachHandler(number_, &primary, &secondary, status);
+        }
+        void detach() override {
+            nSylRLP100::runDropped([&](auto& own) { dispatcher_.detachHandler(number_, own); });
+        }
+        void enable(nKvDiag100::tStatus2& status) override { dispatcher_.enableSource(number_, status); }
+        void disable() override {
+            nSylRLP100::runDropped([&](auto& own) { dispatcher_.disableSource(number_, own); });
+        }
+
+      private:
+        Dispatcher& dispatcher_;
+        const u32 number_;
+    };
+    return std::make_unique<tSource>(dispatcher, number);
+}
+
 // A producer's end of one source: both stages of the interrupt lead to operations of the producer. The first
 // one answers whether it wants the second.
 //

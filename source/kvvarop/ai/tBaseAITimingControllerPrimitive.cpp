@@ -148,6 +148,16 @@ u32 tBaseAITimingControllerPrimitive::tTimedLoop::notify(tBaseAITimingController
     return 0;
 }
 
+void tBaseAITimingControllerPrimitive::armTimedLoop(tStatus2& status) {
+    if (schedulerAction_ != nullptr)
+        schedulerAction_->arm(status);
+}
+
+void tBaseAITimingControllerPrimitive::disarmTimedLoop(tStatus2& status) {
+    if (schedulerAction_ != nullptr)
+        schedulerAction_->disarm(status);
+}
+
 // ---- Interrupts
 
 void tBaseAITimingControllerPrimitive::attachSources(tStatus2& status) {

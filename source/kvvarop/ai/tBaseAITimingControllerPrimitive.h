@@ -168,11 +168,12 @@ class tBaseAITimingControllerPrimitive {
     void disableSources();
     void detachSources();
     void expectRecordEnd() { hasRecordEnded_ = false; }
+    void armTimedLoop(nKvDiag100::tStatus2& status);
+    void disarmTimedLoop(nKvDiag100::tStatus2& status);
 
     iBus& bus_;
     tPrimitiveState state_;
     tSettings settings_;
-    nKvSync100::iSchedulerAction* schedulerAction_ = nullptr;
     bool isHardwareProgrammed_ = true;
 
   private:
@@ -211,6 +212,7 @@ class tBaseAITimingControllerPrimitive {
     void finishRecordEnd(nKvDiag100::tStatus2& status);
 
     using tThis = tBaseAITimingControllerPrimitive;
+    nKvSync100::iSchedulerAction* schedulerAction_ = nullptr;
     std::atomic<bool> hasRecordEnded_ = false;
     tTimedLoop timedLoop_;
     tObserverList<iSampleStartObserver> sampleStartObservers_;

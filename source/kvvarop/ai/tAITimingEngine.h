@@ -1,0 +1,320 @@
+#pragma once
+
+#include "kvvarop/ai/tBaseAITimingControllerPrimitive.h"
+#include "kvvarop/enumTranslators.h"
+
+namespace nSylP100 {
+
+// Where a chip keeps the choices of the AI timing.
+template <class Field>
+struct tAITimingFields {
+    struct tSource {
+        Field source, polarity, edge, synchronous;
+    };
+
+    tSource startTrigger, referenceTrigger, sampleClock, stopSource;
+    Field convertSource, convertPolarity, convertOption, internalConvert;
+    Field siSource, siPolarity, siOption, siClockOverride;
+    Field pauseSource, pausePolarity;
+    Field startImmediate, sampleClockOption1, sampleClockOption2;
+    Field triggerOnce, continuous, referenceTriggeredRecord;
+    Field scReloadMode, scInitialLoad;
+    Field holdConversions, holdSamples;
+};
+
+// The AI timing engine of both generations: the settings become register fields, and the counters are loaded,
+// armed and started. The chips have the same block with its registers in other places. A chip gives
+//     kFields, kTranslators, kSISourceOfOverride,
+//     kConfiguration      the registers of a commit, in the order in which they are stored,
+//     kSelections         those of them that an uncommit puts back at once,
+//     kSCLoadA, kSCLoadB  the scan counts,
+// and the operations of tTarselHelper.
+template <class Chip>
+class tAITimingEngine : public tBaseAITimingControllerPrimitive {
+  public:
+    void commit(nKvDiag100::tStatus2& status) override;
+    void arm(nKvDiag100::tStatus2& status) override;
+    void start(nKvDiag100::tStatus2& status) override;
+    void hammerStop(nKvDiag100::tStatus2& status) override { chip_.hammerStop(status); }
+    void disarm(nKvDiag100::tStatus2& status) override;
+    void uncommit(nKvDiag100::tStatus2& status) override;
+    void reprogramIfNeeded(nKvDiag100::tStatus2& status) override;
+
+  protected:
+    tAITimingEngine(Chip chip, tSources sources, u32 scanCountOffset, nKvDiag100::tStatus2& status);
+    ~tAITimingEngine() override;
+
+  private:
+    using tField = typename Chip::tField;
+    using tSourceFields = typename tAITimingFields<tField>::tSource;
+    static constexpr const auto& kFields = Chip::kFields;
+    static constexpr const tAITimingTranslators& kTranslators = Chip::kTranslators;
+    static constexpr u32 kConvertByCommand = 32;
+    static constexpr u32 kReferenceByCommand = 32;
+
+    void set(const tField& field, u32 value, nKvDiag100::tStatus2& status) {
+        chip_.getMap().setField(field, value, &status);
+    }
+    void select(const tSourceFields& fields, const tSourceGroup& group, nKvDiag100::tStatus2& status);
+    void setConvert(nKvDiag100::tStatus2& status);
+    void setTriggers(nKvDiag100::tStatus2& status);
+    void setClocks(nKvDiag100::tStatus2& status);
+    void setCounts(nKvDiag100::tStatus2& status);
+    void setHoldBits(bool holdsConversions, bool holdsSamples, nKvDiag100::tStatus2& status);
+    void releaseTriggers(nKvDiag100::tStatus2& status);
+    void releaseClocks(u32 stopCode, nKvDiag100::tStatus2& status);
+    void programHardware(nKvDiag100::tStatus2& status);
+
+    bool isContinuous() const { return !settings_.isFinite(); }
+    bool hasReferenceTrigger() const { return settings_.isFinite() && settings_.preTriggerScans != 0; }
+
+    Chip chip_;
+};
+
+template <class Chip>
+tAITimingEngine<Chip>::tAITimingEngine(Chip chip, tSources sources, u32 scanCountOffset,
+                                       nKvDiag100::tStatus2& status)
+    : tBaseAITimingControllerPrimitive(*chip.getMap().getBus(), std::move(sources), scanCountOffset, status),
+      chip_(chip) {
+    const typename Chip::tConfiguration configuration(chip_.getMap(), status);
+    setHoldBits(true, true, status);
+    chip_.getMap().flush(kFields.holdSamples.id, &status);
+}
+
+template <class Chip>
+tAITimingEngine<Chip>::~tAITimingEngine() {
+    nKvDiag100::tStatus2 status;
+    if (isRunning())
+        disarm(status);
+    if (state_.is(tPrimitiveState::kCommitted))
+        uncommit(status);
+}
+
+// ---- Settings to fields
+
+template <class Chip>
+void tAITimingEngine<Chip>::select(const tSourceFields& fields, const tSourceGroup& group,
+                                   nKvDiag100::tStatus2& status) {
+    set(fields.source, group.source, status);
+    set(fields.polarity, group.polarity, status);
+    set(fields.edge, group.option1, status);
+    set(fields.synchronous, group.option2, status);
+}
+
+template <class Chip>
+void tAITimingEngine<Chip>::setConvert(nKvDiag100::tStatus2& status) {
+    const tSourceGroup& convert = settings_.convert;
+    set(kFields.convertOption, kTranslators.convertOption(settings_.convertOption, status), status);
+    set(kFields.internalConvert, settings_.internalConvert, status);
+    if (settings_.timingMode < kOnDemand)
+        return;
+    set(kFields.convertSource,
+        convert.source == kConvertByCommand ? 0 : kTranslators.convertSource(convert.source, status), status);
+    set(kFields.convertPolarity, convert.polarity != 0, status);
+}
+
+template <class Chip>
+void tAITimingEngine<Chip>::setTriggers(nKvDiag100::tStatus2& status) {
+    if (settings_.timingMode < kTriggeredScans) {
+        releaseTriggers(status);
+        set(kFields.siClockOverride, 1, status);
+        return;
+    }
+    tSourceGroup start = settings_.startTrigger;
+    start.source = kTranslators.startTrigger(start.source, status);
+    if (settings_.internalConvert == 0 && !settings_.startsAtOnce() && settings_.convert.source != 0)
+        start.option2 = 0;
+    tSourceGroup reference = settings_.referenceTrigger;
+    reference.source =
+        reference.source == kReferenceByCommand ? 0 : kTranslators.referenceTrigger(reference.source, status);
+
+    select(kFields.startTrigger, start, status);
+    select(kFields.referenceTrigger, reference, status);
+    set(kFields.startImmediate, settings_.startsAtOnce(), status);
+    set(kFields.siClockOverride, kTranslators.siClockOverride(settings_.siClockOverride, status), status);
+    set(kFields.pauseSource, kTranslators.pauseTrigger(settings_.pauseTrigger.source, status), status);
+    set(kFields.pausePolarity, settings_.pauseTrigger.polarity, status);
+}
+
+template <class Chip>
+void tAITimingEngine<Chip>::setClocks(nKvDiag100::tStatus2& status) {
+    set(kFields.siOption, kTranslators.siOption(settings_.siOption, status), status);
+    const u32 siSource = kTranslators.siTimebase(settings_.siTimebase.source, status);
+    if (settings_.timingMode < kSampleClocked) {
+        releaseClocks(kTranslators.stopSource(settings_.stopSource.source, status), status);
+        set(kFields.siSource, settings_.siClockOverride != 0 ? Chip::kSISourceOfOverride : siSource, status);
+        set(kFields.siPolarity, 0, status);
+        return;
+    }
+    tSourceGroup clock = settings_.sampleClock;
+    clock.source = kTranslators.sampleClock(clock.source, status);
+    select(kFields.sampleClock, clock, status);
+    set(kFields.siSource, siSource, status);
+    set(kFields.siPolarity, settings_.siTimebase.polarity, status);
+    set(kFields.sampleClockOption1, settings_.sampleClockOption1, status);
+    set(kFields.sampleClockOption2, settings_.sampleClockOption2, status);
+}
+
+template <class Chip>
+void tAITimingEngine<Chip>::setCounts(nKvDiag100::tStatus2& status) {
+    set(kFields.triggerOnce, settings_.isFinite() && settings_.retriggerable == 0, status);
+    if (isContinuous())
+        return;
+    if (hasReferenceTrigger()) {
+        tSourceGroup stop = settings_.stopSource;
+        stop.source = kTranslators.stopSource(stop.source, status);
+        select(kFields.stopSource, stop, status);
+        chip_.getMap().setRegister(Chip::kSCLoadB, settings_.preTriggerScans - 1, &status);
+    }
+    set(kFields.scInitialLoad, hasReferenceTrigger(), status);
+    set(kFields.scReloadMode, hasReferenceTrigger(), status);
+    chip_.getMap().setRegister(Chip::kSCLoadA, settings_.scanCount - 1, &status);
+}
+
+template <class Chip>
+void tAITimingEngine<Chip>::setHoldBits(bool holdsConversions, bool holdsSamples,
+                                        nKvDiag100::tStatus2& status) {
+    set(kFields.holdConversions, holdsConversions, status);
+    set(kFields.holdSamples, holdsSamples, status);
+}
+
+template <class Chip>
+void tAITimingEngine<Chip>::releaseTriggers(nKvDiag100::tStatus2& status) {
+    select(kFields.startTrigger, {0, 0, 1, 1}, status);
+    select(kFields.referenceTrigger, {0, 0, 1, 1}, status);
+    set(kFields.siClockOverride, 0, status);
+    set(kFields.pauseSource, 0, status);
+    set(kFields.pausePolarity, 0, status);
+}
+
+template <class Chip>
+void tAITimingEngine<Chip>::releaseClocks(u32 stopCode, nKvDiag100::tStatus2& status) {
+    select(kFields.sampleClock, {0, 0, 1, 1}, status);
+    select(kFields.stopSource, {stopCode, 0, 1, 1}, status);
+    set(kFields.sampleClockOption1, 0, status);
+    set(kFields.sampleClockOption2, 0, status);
+}
+
+// ---- The life of a run
+
+template <class Chip>
+void tAITimingEngine<Chip>::commit(nKvDiag100::tStatus2& status) {
+    if (status.code < 0)
+        return;
+    setConvert(status);
+    setTriggers(status);
+    setClocks(status);
+    setCounts(status);
+    programHardware(status);
+    chip_.getMap().synchronize(&status);
+    attachSources(status);
+    isHardwareProgrammed_ = true;
+    state_.set(tPrimitiveState::kCommitted);
+    nSylRLP100::undoOnError(status, [this](nKvDiag100::tStatus2& own) { uncommit(own); });
+}
+
+template <class Chip>
+void tAITimingEngine<Chip>::programHardware(nKvDiag100::tStatus2& status) {
+    constexpr u32 kReloadOnce = 6;  // each record begins with load register A
+    auto& map = chip_.getMap();
+    const typename Chip::tConfiguration configuration(map, status);
+    for (auto id : Chip::kConfiguration)
+        map.flush(id, &status);
+    if (settings_.timingMode >= kTriggeredScans && settings_.convert.source == 0 &&
+        settings_.internalConvert != 0)
+        chip_.loadSI2(settings_.si2LoadA - 1, settings_.si2LoadB - 1, 1, status);
+    if (settings_.timingMode == kSampleClocked) {
+        if (settings_.startTrigger.source == 0)
+            chip_.loadSI(settings_.siLoadA - 1, settings_.siLoadB - 1, settings_.isFinite() ? kReloadOnce : 0,
+                         status);
+        chip_.loadSC(status);
+    }
+    if (settings_.divisor > 1)
+        chip_.loadDIV(static_cast<u16>(settings_.divisor - 1), status);
+    map.writeField(kFields.continuous, isContinuous(), &status);
+    map.writeField(kFields.referenceTriggeredRecord, hasReferenceTrigger(), &status);
+}
+
+template <class Chip>
+void tAITimingEngine<Chip>::reprogramIfNeeded(nKvDiag100::tStatus2& status) {
+    if (status.code >= 0 && !isHardwareProgrammed_)
+        programHardware(status);
+}
+
+template <class Chip>
+void tAITimingEngine<Chip>::arm(nKvDiag100::tStatus2& status) {
+    if (status.code < 0)
+        return;
+    armTimedLoop(status);
+    const bool convertsExternally = settings_.convertsExternally();
+    const bool isClocked = settings_.timingMode == kSampleClocked;
+    if (settings_.timingMode == kTriggeredScans)
+        select(kFields.sampleClock, {31, 1, 0, 0}, status);  // true at once
+    setHoldBits(
+        settings_.timingMode >= kTriggeredScans && convertsExternally && settings_.internalConvert == 1,
+        isClocked && convertsExternally &&
+            (settings_.acquisitionKind != kContinuous || settings_.internalConvert == 0),
+        status);
+    enableSources(status);
+    isHardwareProgrammed_ = false;
+    chip_.arm(settings_.internalConvert == 1, status);
+    nSylRLP100::undoOnError(status, [this](nKvDiag100::tStatus2& own) { disarm(own); });
+}
+
+template <class Chip>
+void tAITimingEngine<Chip>::start(nKvDiag100::tStatus2& status) {
+    if (status.code < 0)
+        return;
+    // A record that its own trigger starts may have ended already.
+    if (settings_.startsAtOnce() || settings_.retriggerable != 0)
+        expectRecordEnd();
+    switch (settings_.timingMode) {
+        case kOnDemand: return chip_.strobeConvert(status);
+        case kTriggeredScans: return chip_.startScan(status);
+        case kSampleClocked: return chip_.startRecord(status);
+        default: return;
+    }
+}
+
+template <class Chip>
+void tAITimingEngine<Chip>::disarm(nKvDiag100::tStatus2& status) {
+    nSylRLP100::runMerged(status, [this](nKvDiag100::tStatus2& own) { hammerStop(own); });
+    disableSources();
+    nSylRLP100::runMerged(status, [this](nKvDiag100::tStatus2& own) {
+        auto& map = chip_.getMap();
+        {
+            const typename Chip::tConfiguration configuration(map, own);
+            setHoldBits(true, true, own);
+            if (settings_.timingMode == kTriggeredScans)
+                select(kFields.sampleClock, {0, 0, 0, 0}, own);
+            map.flush(kFields.holdSamples.id, &own);
+            map.flush(kFields.sampleClock.source.id, &own);
+        }
+        map.synchronize(&own);
+    });
+    nSylRLP100::runMerged(status, [this](nKvDiag100::tStatus2& own) { disarmTimedLoop(own); });
+}
+
+template <class Chip>
+void tAITimingEngine<Chip>::uncommit(nKvDiag100::tStatus2& status) {
+    detachSources();
+    nSylRLP100::runMerged(status, [this](nKvDiag100::tStatus2& own) {
+        auto& map = chip_.getMap();
+        set(kFields.convertOption, 0, own);
+        set(kFields.convertSource, 0, own);
+        set(kFields.convertPolarity, 0, own);
+        set(kFields.siOption, 0, own);
+        releaseTriggers(own);
+        nKvDiag100::tStatus2 dropped;  // a stop source that failed the commit
+        releaseClocks(kTranslators.stopSource(settings_.stopSource.source, dropped), own);
+        {
+            const typename Chip::tConfiguration configuration(map, own);
+            for (auto id : Chip::kSelections)
+                map.flush(id, &own);
+        }
+        map.synchronize(&own);
+    });
+    state_.set(tPrimitiveState::kChanged);
+}
+
+}  // namespace nSylP100

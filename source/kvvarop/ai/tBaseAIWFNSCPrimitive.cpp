@@ -1,0 +1,144 @@
+#include "kvvarop/ai/tBaseAIWFNSCPrimitive.h"
+
+#include "kvhostp/timebase.h"
+
+namespace nSylP100 {
+
+using nKvDiag100::tStatus2;
+using nSylRLP100::raise;
+
+namespace {
+
+constexpr const char* kUnit = "tBaseAIWFNSCPrimitive";
+constexpr i32 kStatusTimeout = -200474;
+constexpr i32 kLate = 209802;
+
+}  // namespace
+
+tBaseAIWFNSCPrimitive::tBaseAIWFNSCPrimitive(tBaseAITimingControllerPrimitive& engine, tBaseAIADC& converter)
+    : engine_(engine), converter_(converter) {}
+
+tBaseAIWFNSCPrimitive::~tBaseAIWFNSCPrimitive() {
+    if (state_ != tState::kUncommitted)
+        nSylRLP100::runDropped([this](tStatus2& status) { uncommit(status); });
+}
+
+void tBaseAIWFNSCPrimitive::commit(tStatus2& status) {
+    if (status.code < 0)
+        return;
+    setTimeout(timeout_, status);
+    if (!settings.polls) {
+        clockEvent_.reset(syncOpen({.kind = kSyncEvent, .objectType = 44}, &status.code));
+        engine_.addSampleStartObserver(*this, status, false);
+    }
+    state_ = tState::kCommitted;
+    nSylRLP100::undoOnError(status, [this](tStatus2& own) { uncommit(own); });
+}
+
+void tBaseAIWFNSCPrimitive::arm(tStatus2& status) {
+    if (status.code < 0)
+        return;
+    waitsDone_ = 0;
+    clocks_ = 0;
+    consumedClocks_ = 0;
+    isStopRequested_ = false;
+    state_ = tState::kArmed;
+}
+
+void tBaseAIWFNSCPrimitive::disarm(tStatus2&) {
+    state_ = tState::kCommitted;
+}
+
+void tBaseAIWFNSCPrimitive::uncommit(tStatus2&) {
+    engine_.removeSampleStartObserver(*this);
+    clockEvent_.reset();
+    state_ = tState::kUncommitted;
+}
+
+void tBaseAIWFNSCPrimitive::setTimeout(u32 milliseconds, tStatus2& status) {
+    if (status.code < 0)
+        return;
+    timeout_ = milliseconds;
+    deadline_.setTimeout(milliseconds, kMilliseconds, &status.code);
+}
+
+void tBaseAIWFNSCPrimitive::wait(tStatus2& status) {
+    if (status.code < 0)
+        return;
+    if (settings.polls)
+        waitPolling(status);
+    else
+        waitEvent(status);
+}
+
+void tBaseAIWFNSCPrimitive::requestStop() {
+    isStopRequested_ = true;
+    if (clockEvent_ != nullptr)
+        clockEvent_->signal(nullptr);
+}
+
+u32 tBaseAIWFNSCPrimitive::notify(tBaseAITimingControllerPrimitive&, tStatus2&) {
+    ++clocks_;
+    clockEvent_->signal(nullptr);
+    return 0;
+}
+
+bool tBaseAIWFNSCPrimitive::isChecked() {
+    if (waitsDone_ >= settings.uncheckedWaits)
+        return true;
+    ++waitsDone_;
+    return false;
+}
+
+void tBaseAIWFNSCPrimitive::waitPolling(tStatus2& status) {
+    const bool canBeLate = isChecked();
+    const bool isLate = canBeLate && converter_.isSampleStartPending(status);
+    if (isLate || !canBeLate)
+        converter_.acknowledgeSampleStart(status);
+    if (!isLate || (settings.waitsWhenLate && timeout_ != 0)) {
+        pollSampleStart(status);
+        converter_.acknowledgeSampleStart(status);
+    }
+    if (isLate)
+        reportLate(status);
+}
+
+// The clock is usually about to come, so the first looks do without the time.
+void tBaseAIWFNSCPrimitive::pollSampleStart(tStatus2& status) {
+    constexpr u32 kQuickLooks = 5;
+    for (u32 looks = 0; !converter_.isSampleStartPending(status) && !isStopRequested_ && status.code >= 0;
+         ++looks) {
+        if (looks == kQuickLooks) {
+            deadline_.reset();
+            deadline_.startIfFinite(&status.code);
+        } else if (looks > kQuickLooks && deadline_.isExpired(&status.code)) {
+            raise(status, kStatusTimeout, kUnit, __LINE__);
+        }
+    }
+}
+
+void tBaseAIWFNSCPrimitive::waitEvent(tStatus2& status) {
+    if (waitsDone_ == 0)
+        engine_.enableSampleStartInterrupt(status);
+    const u32 clocks = clocks_;
+    const bool isLate = isChecked() && consumedClocks_ != clocks;
+    consumedClocks_ = clocks;
+    if (!isLate || settings.waitsWhenLate) {
+        deadline_.reset();
+        deadline_.startIfFinite(&status.code);
+        while (clocks_ == clocks && !isStopRequested_ && status.code >= 0) {
+            if (clockEvent_->wait(deadline_.waitTimeout(&status.code), nullptr) == 0)
+                raise(status, kStatusTimeout, kUnit, __LINE__);
+        }
+        if (clocks_ != clocks)
+            ++consumedClocks_;
+    }
+    if (isLate)
+        reportLate(status);
+}
+
+void tBaseAIWFNSCPrimitive::reportLate(tStatus2& status) {
+    raise(status, settings.lateIsWarning ? kLate : -kLate, kUnit, __LINE__);
+}
+
+}  // namespace nSylP100

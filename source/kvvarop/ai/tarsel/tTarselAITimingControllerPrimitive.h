@@ -1,0 +1,31 @@
+#pragma once
+
+#include "kvvarop/ai/tAITimingEngine.h"
+#include "kvvarorlp/tTarselHelper.h"
+#include "kvvarorlp/tTarselInterruptDispatcher.h"
+
+namespace nSylP100 {
+
+// The AI timing block of the newer boards' ASIC.
+struct tTarselAITimingChip : nSylRLP100::tTarselHelper {
+    using tTarselHelper::tTarselHelper;
+    using tField = nSylRLP100::nTarsel::tField;
+    using tRegisterID = nSylRLP100::nTarsel::tRegisterID;
+
+    static constexpr const tAITimingTranslators& kTranslators = nTranslators::kTarselAITiming;
+    static constexpr u32 kSISourceOfOverride = 28;
+    static constexpr tRegisterID kSCLoadA = tRegisterID::kSCLoadA;
+    static constexpr tRegisterID kSCLoadB = tRegisterID::kSCLoadB;
+    static const std::array<tRegisterID, 6> kConfiguration;
+    static const std::array<tRegisterID, 4> kSelections;
+    static const tAITimingFields<tField> kFields;
+};
+
+class tTarselAITimingControllerPrimitive final : public tAITimingEngine<tTarselAITimingChip> {
+  public:
+    tTarselAITimingControllerPrimitive(nSylRLP100::nTarsel::tTarsel& map,
+                                       nSylRLP100::tTarselInterruptDispatcher& dispatcher,
+                                       nKvDiag100::tStatus2& status);
+};
+
+}  // namespace nSylP100
