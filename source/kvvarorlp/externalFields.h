@@ -13,30 +13,40 @@
 //     struct tRecord {
 //         u32 count = 0;
 //         i32 polarity = -1;
-//         static constexpr auto kFields = fields(&tRecord::count, &tRecord::polarity);
+//         static auto listFields(auto& r) { return fields(r.count, r.polarity); }
 //     };
 //
 // Each member's type decides how it travels. Changing a list changes what stored and remote blocks mean.
 namespace nSylRLP100 {
 
 template <class... Members>
-constexpr auto fields(Members... members) {
-    return std::tuple<Members...>(members...);
+std::tuple<Members...> fields(Members&&... members) {
+    return {std::forward<Members>(members)...};
 }
 
 // A 32-bit member that takes 64 bits on the way, the upper half 0.
-template <class Record>
+template <class Member>
 struct tAsU64 {
-    u32 Record::*member;
+    Member& member;
 };
-template <class Record>
-constexpr tAsU64<Record> asU64(u32 Record::*member) {
+template <class Member>
+tAsU64<Member> asU64(Member& member) {
+    return {member};
+}
+
+// A list that keeps its elements when others are read.
+template <class Member>
+struct tAppended {
+    Member& member;
+};
+template <class Member>
+tAppended<Member> appended(Member& member) {
     return {member};
 }
 
 template <class Record>
-concept iFieldListed = requires {
-    Record::kFields;
+concept iFieldListed = requires(Record& record) {
+    Record::listFields(record);
 };
 
 template <class Value>
@@ -144,36 +154,37 @@ void readValue(std::vector<Element>& list, nKvBroker100::iObjectReader& reader, 
     appendRead(list, reader, code);
 }
 
-template <class Record, class Owner, class Value>
-void writeMember(const Record& record, Value Owner::*member, nKvBroker100::iObjectWriter& writer, i32* code) {
-    writeValue(record.*member, writer, code);
+template <class Member>
+void writeValue(tAsU64<Member> field, nKvBroker100::iObjectWriter& writer, i32* code) {
+    writer.writeU64(field.member, code);
 }
-template <class Record, class Owner>
-void writeMember(const Record& record, tAsU64<Owner> field, nKvBroker100::iObjectWriter& writer, i32* code) {
-    writer.writeU64(record.*field.member, code);
+template <class Member>
+void readValue(tAsU64<Member> field, nKvBroker100::iObjectReader& reader, i32* code) {
+    keepRead(field.member, static_cast<u32>(reader.readU64(code)), code);
 }
-template <class Record, class Owner, class Value>
-void readMember(Record& record, Value Owner::*member, nKvBroker100::iObjectReader& reader, i32* code) {
-    readValue(record.*member, reader, code);
+template <class Member>
+void writeValue(tAppended<Member> field, nKvBroker100::iObjectWriter& writer, i32* code) {
+    writeValue(field.member, writer, code);
 }
-template <class Record, class Owner>
-void readMember(Record& record, tAsU64<Owner> field, nKvBroker100::iObjectReader& reader, i32* code) {
-    keepRead(record.*field.member, static_cast<u32>(reader.readU64(code)), code);
+template <class Member>
+void readValue(tAppended<Member> field, nKvBroker100::iObjectReader& reader, i32* code) {
+    appendRead(field.member, reader, code);
 }
 
 template <class Record>
 void writeFields(const Record& record, nKvBroker100::iObjectWriter& writer, i32* code) {
-    std::apply([&](auto... member) { (writeMember(record, member, writer, code), ...); }, Record::kFields);
+    std::apply([&](const auto&... member) { (writeValue(member, writer, code), ...); },
+               Record::listFields(record));
 }
 
 // Stops at the first value that cannot be read; what follows keeps its value. `code` is not null.
 template <class Record>
 void readFields(Record& record, nKvBroker100::iObjectReader& reader, i32* code) {
     std::apply(
-        [&](auto... member) {
-            static_cast<void>((... && (readMember(record, member, reader, code), !hasFailed(code))));
+        [&](auto&&... member) {
+            static_cast<void>((... && (readValue(member, reader, code), !hasFailed(code))));
         },
-        Record::kFields);
+        Record::listFields(record));
 }
 
 }  // namespace nSylRLP100

@@ -17,13 +17,12 @@ struct tScaledNumber {
     i32 mantissa = 0;
     i16 power = 0;
     i16 unit = kVolts;
-    static constexpr auto kFields =
-        fields(&tScaledNumber::mantissa, &tScaledNumber::power, &tScaledNumber::unit);
+    static auto listFields(auto& r) { return fields(r.mantissa, r.power, r.unit); }
 };
 
 struct tScaledRange {
     tScaledNumber minimum, maximum;
-    static constexpr auto kFields = fields(&tScaledRange::minimum, &tScaledRange::maximum);
+    static auto listFields(auto& r) { return fields(r.minimum, r.maximum); }
 };
 
 // What stands for "no range chosen".

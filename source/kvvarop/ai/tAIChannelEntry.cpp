@@ -27,8 +27,12 @@ bool areEqual(const Value& a, const Value& b) {
 }  // namespace
 
 bool tAIChannelEntry::operator==(const tAIChannelEntry& other) const {
-    return std::apply([&](auto... member) { return (areEqual(this->*member, other.*member) && ...); },
-                      kFields);
+    return std::apply(
+        [&](const auto&... mine) {
+            return std::apply([&](const auto&... theirs) { return (areEqual(mine, theirs) && ...); },
+                              listFields(other));
+        },
+        listFields(*this));
 }
 
 }  // namespace nSylP100

@@ -10,7 +10,7 @@ namespace nSylP100 {
 struct tAIExcitation {
     i32 source = 0;
     nSylRLP100::tScaledNumber value;
-    static constexpr auto kFields = nSylRLP100::fields(&tAIExcitation::source, &tAIExcitation::value);
+    static auto listFields(auto& r) { return nSylRLP100::fields(r.source, r.value); }
 };
 
 // One entry of the analog-input scan: a channel and what its input is to be. Settings blocks carry it, and
@@ -42,13 +42,12 @@ struct tAIChannelEntry {
     // Ranges and excitations are equal when their values are, whatever powers of ten they are written with.
     bool operator==(const tAIChannelEntry& other) const;
 
-    static constexpr auto kFields = nSylRLP100::fields(
-        &tAIChannelEntry::isGroupEnd, &tAIChannelEntry::reserved, &tAIChannelEntry::interval,
-        &tAIChannelEntry::range, &tAIChannelEntry::negativeInput, &tAIChannelEntry::positiveInput,
-        &tAIChannelEntry::coupling, &tAIChannelEntry::channel, &tAIChannelEntry::filter,
-        &tAIChannelEntry::autoZero, &tAIChannelEntry::reserved2, &tAIChannelEntry::bridge,
-        &tAIChannelEntry::bridgeOption1, &tAIChannelEntry::bridgeOption2, &tAIChannelEntry::excitation,
-        &tAIChannelEntry::measurement, &tAIChannelEntry::resistance, &tAIChannelEntry::extra);
+    static auto listFields(auto& r) {
+        return nSylRLP100::fields(r.isGroupEnd, r.reserved, r.interval, r.range, r.negativeInput,
+                                  r.positiveInput, r.coupling, r.channel, r.filter, r.autoZero, r.reserved2,
+                                  r.bridge, r.bridgeOption1, r.bridgeOption2, r.excitation, r.measurement,
+                                  r.resistance, r.extra);
+    }
 };
 
 }  // namespace nSylP100

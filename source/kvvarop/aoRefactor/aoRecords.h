@@ -15,10 +15,10 @@ struct tAODACChannelRecord {
     i32 referenceSource = 0;
     i32 offsetSource = 7;  // ground
 
-    static constexpr auto kFields =
-        nSylRLP100::fields(&tAODACChannelRecord::channel, &tAODACChannelRecord::updateMode,
-                           &tAODACChannelRecord::polarity, &tAODACChannelRecord::reserved,
-                           &tAODACChannelRecord::referenceSource, &tAODACChannelRecord::offsetSource);
+    static auto listFields(auto& r) {
+        return nSylRLP100::fields(r.channel, r.updateMode, r.polarity, r.reserved, r.referenceSource,
+                                  r.offsetSource);
+    }
 };
 
 struct tAOTimingRecord {
@@ -47,17 +47,14 @@ struct tAOTimingRecord {
     u64 totalBytes = 0;
     u32 halfWindow = 0;  // bytes
 
-    static constexpr auto kFields = nSylRLP100::fields(
-        &tAOTimingRecord::updateInterval, &tAOTimingRecord::firstBufferUpdates,
-        &tAOTimingRecord::laterBufferUpdates, &tAOTimingRecord::buffers, &tAOTimingRecord::stopMode,
-        &tAOTimingRecord::startEdge, &tAOTimingRecord::startSynchronous, &tAOTimingRecord::startOption,
-        &tAOTimingRecord::triggerOnce, &tAOTimingRecord::startDelayOption, &tAOTimingRecord::startDelay,
-        &tAOTimingRecord::stopOption1, &tAOTimingRecord::stopOption2, &tAOTimingRecord::stopOption3,
-        &tAOTimingRecord::takesSamplesFromFIFO, &tAOTimingRecord::requestCondition,
-        &tAOTimingRecord::regeneratesFromFIFO, &tAOTimingRecord::channels,
-        &tAOTimingRecord::waitsForPendingWrites, &tAOTimingRecord::padsOddScans,
-        &tAOTimingRecord::hasOwnMemoryWindow, &tAOTimingRecord::memoryWindow, &tAOTimingRecord::totalBytes,
-        &tAOTimingRecord::halfWindow);
+    static auto listFields(auto& r) {
+        return nSylRLP100::fields(r.updateInterval, r.firstBufferUpdates, r.laterBufferUpdates, r.buffers,
+                                  r.stopMode, r.startEdge, r.startSynchronous, r.startOption, r.triggerOnce,
+                                  r.startDelayOption, r.startDelay, r.stopOption1, r.stopOption2,
+                                  r.stopOption3, r.takesSamplesFromFIFO, r.requestCondition,
+                                  r.regeneratesFromFIFO, r.channels, r.waitsForPendingWrites, r.padsOddScans,
+                                  r.hasOwnMemoryWindow, r.memoryWindow, r.totalBytes, r.halfWindow);
+    }
 };
 
 // How a single-point output task waits for its next sample clock. The time-out does not travel here.
@@ -66,8 +63,9 @@ struct tAOWFNSCRecord {
     u32 lateIsWarning = 0;
     i32 pollingMode = 1;  // 0: waits for an event
 
-    static constexpr auto kFields = nSylRLP100::fields(
-        &tAOWFNSCRecord::exemptWaits, &tAOWFNSCRecord::lateIsWarning, &tAOWFNSCRecord::pollingMode);
+    static auto listFields(auto& r) {
+        return nSylRLP100::fields(r.exemptWaits, r.lateIsWarning, r.pollingMode);
+    }
 };
 
 }  // namespace nSylP100

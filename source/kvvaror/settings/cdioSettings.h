@@ -1,0 +1,110 @@
+#pragma once
+
+#include "kvvaror/settings/tSettingsBlock.h"
+
+// What the supervisors of correlated digital input (CDI) and output (CDO) are told. Sample modes: 3 until the
+// expert has chosen, then those of the taps.
+namespace nSylR100 {
+
+template <class Block>
+struct tCDIOFIFOSettings : tSettingsBlock<Block> {
+    i32 transferCondition = 0;
+    u32 fifoModeWord = 1;
+    nKvRt100::tGeneralIdentifier primitiveId;
+
+    static auto listFields(auto& r) { return fields(r.transferCondition, r.fifoModeWord, r.primitiveId); }
+};
+struct tCDIFIFOSettings : tCDIOFIFOSettings<tCDIFIFOSettings> {};
+struct tCDOFIFOSettings : tCDIOFIFOSettings<tCDOFIFOSettings> {};
+
+struct tCDIDMATapSettings : tSettingsBlock<tCDIDMATapSettings> {
+    nKvRt100::tGeneralIdentifier primitiveId;
+    u32 dmaChannelSupervisorId = kNoPrimitiveID;
+    u32 transferCoordinatorSupervisorId = kNoPrimitiveID;
+    i32 finite = 0;
+    nKvRt100::tGeneralIdentifier auxiliaryId;
+
+    static auto listFields(auto& r) {
+        return fields(r.primitiveId, r.dmaChannelSupervisorId, r.transferCoordinatorSupervisorId, r.finite,
+                      r.auxiliaryId);
+    }
+};
+
+struct tCDODMATapSettings : tSettingsBlock<tCDODMATapSettings> {
+    nKvRt100::tGeneralIdentifier primitiveId;
+    u32 dmaChannelSupervisorId = kNoPrimitiveID;
+    u32 transferCoordinatorSupervisorId = kNoPrimitiveID;
+    i32 finite = 0;
+    i32 sampleCount = 0;
+    i32 fifoRequestCount = 0;
+    nKvRt100::tGeneralIdentifier auxiliaryId;
+
+    static auto listFields(auto& r) {
+        return fields(r.primitiveId, r.dmaChannelSupervisorId, r.transferCoordinatorSupervisorId, r.finite,
+                      r.sampleCount, r.fifoRequestCount, r.auxiliaryId);
+    }
+};
+
+struct tCDIInterruptTapSettings : tSettingsBlock<tCDIInterruptTapSettings> {
+    u32 bufferSupervisorId = kNoPrimitiveID;
+    u32 fifoSupervisorId = kNoPrimitiveID;
+    u32 samplesPerInterrupt = 0;  // at most
+    i32 sampleMode = 3;
+    u32 samplesPerTransfer = 0;
+    u32 totalSamples = 0;
+    nKvRt100::tGeneralIdentifier primitiveId;
+
+    static auto listFields(auto& r) {
+        return fields(r.bufferSupervisorId, r.fifoSupervisorId, r.samplesPerInterrupt, r.sampleMode,
+                      r.samplesPerTransfer, r.totalSamples, r.primitiveId);
+    }
+};
+
+struct tCDOInterruptTapSettings : tSettingsBlock<tCDOInterruptTapSettings> {
+    u32 bufferSupervisorId = kNoPrimitiveID;
+    u32 fifoSupervisorId = kNoPrimitiveID;
+    u32 samplesPerInterrupt = 0;  // at most
+    i32 sampleMode = 3;
+    u32 samplesPerTransfer = 0;
+    u32 totalSamples = 0;
+    u32 initialFill = 0;  // samples written at arm
+    nKvRt100::tGeneralIdentifier primitiveId;
+
+    static auto listFields(auto& r) {
+        return fields(r.bufferSupervisorId, r.fifoSupervisorId, r.samplesPerInterrupt, r.sampleMode,
+                      r.samplesPerTransfer, r.totalSamples, r.initialFill, r.primitiveId);
+    }
+};
+
+struct tCDIImmediateTapSettings : tSettingsBlock<tCDIImmediateTapSettings> {
+    u32 fifoSupervisorId = kNoPrimitiveID;  // carried, the supervisor needs neither this nor the next
+    u32 fifoSize = 0;
+    i32 sampleMode = 3;
+    u32 totalSamples = 0;
+    u32 keepNewest = 0;
+    u32 warnOnLeftovers = 0;
+    tHostTimeAbsolute samplePeriod;  // of software-timed reads, in seconds
+    nKvRt100::tGeneralIdentifier primitiveId;
+
+    static auto listFields(auto& r) {
+        return fields(r.fifoSupervisorId, r.fifoSize, r.sampleMode, r.totalSamples, r.keepNewest,
+                      r.warnOnLeftovers, r.samplePeriod, r.primitiveId);
+    }
+};
+
+struct tCDOImmediateTapSettings : tSettingsBlock<tCDOImmediateTapSettings> {
+    u32 fifoSupervisorId = kNoPrimitiveID;  // carried, the supervisor needs neither this nor the next
+    u32 fifoSize = 0;
+    i32 sampleMode = 3;
+    u32 totalSamples = 0;
+    u32 spare = 0;
+    u32 writeAndWait = 0;  // one sample at a time
+    nKvRt100::tGeneralIdentifier primitiveId;
+
+    static auto listFields(auto& r) {
+        return fields(r.fifoSupervisorId, r.fifoSize, r.sampleMode, r.totalSamples, r.spare, r.writeAndWait,
+                      r.primitiveId);
+    }
+};
+
+}  // namespace nSylR100
