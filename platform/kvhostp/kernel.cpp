@@ -1,0 +1,13 @@
+#include "kvhostp/kernel.h"
+
+#include <cstdio>
+
+#include "kvhostp/tInterruptLevel.h"
+
+bool isInterruptLevel() {
+    return tInterruptLevel::isEntered();
+}
+
+void consoleMessage(const char* text) {
+    std::fprintf(stderr, "%s\n", text);
+}

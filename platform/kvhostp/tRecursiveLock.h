@@ -1,0 +1,23 @@
+#pragma once
+
+#include <atomic>
+#include <mutex>
+
+#include "kvhostp/tWaitPoint.h"
+
+// The lock behind sync objects, critical sections and the interrupt lock. Free or held by the caller, it
+// costs one atomic operation; otherwise it goes from holder to waiter in the order of arrival, so nobody
+// starves.
+class tRecursiveLock {
+  public:
+    bool tryTake();
+    bool take(u64 deadline);  // false when the deadline came first
+    bool giveBack();          // false: the calling thread does not hold it
+    bool isMine() const;
+
+  private:
+    std::atomic<std::uintptr_t> holder_ = 0;  // bit 0: somebody may be waiting
+    u32 depth_ = 0;
+    std::mutex lock_;
+    tWaitPoint free_;
+};
