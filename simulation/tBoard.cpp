@@ -1,0 +1,90 @@
+#include "simulation/tBoard.h"
+
+#include <utility>
+
+#include "simulation/tTarselBoard.h"
+
+namespace nSimulation {
+
+std::unique_ptr<tBoard> tBoard::create(tModel model, u32 productID) {
+    const tModelRecord* record = findModel(model);
+    return record == nullptr ? nullptr : std::make_unique<tTarselBoard>(*record, productID);
+}
+
+tBoard::tBoard(const tModelRecord& model) : model_(model), analog_(model), signals_(*this) {}
+
+void tBoard::setInput(u32 channel, f64 volts) {
+    auto changing = change();
+    analog_.setInput(channel, volts);
+}
+
+void tBoard::setInput(u32 channel, std::function<f64(u64 time)> volts) {
+    auto changing = change();
+    analog_.setInput(channel, std::move(volts));
+}
+
+void tBoard::setInputError(u32 channel, f64 gain, f64 offset) {
+    auto changing = change();
+    analog_.setInputError(channel, gain, offset);
+}
+
+void tBoard::setRamp(bool on) {
+    auto changing = change();
+    analog_.setRamp(on);
+}
+
+void tBoard::setDither(bool on) {
+    auto changing = change();
+    analog_.setDither(on);
+}
+
+f64 tBoard::getOutput(u32 channel) {
+    auto changing = change();
+    return analog_.getOutput(channel);
+}
+
+void tBoard::setTemperature(f64 celsius) {
+    auto changing = change();
+    analog_.setTemperature(celsius);
+}
+
+void tBoard::setLine(tLines lines, u32 line, bool level) {
+    auto changing = change();
+    signals_.setLevel(tSignals::getLine(lines, line), level);
+    signals_.settle();
+}
+
+bool tBoard::getLine(tLines lines, u32 line) {
+    auto changing = change();
+    return signals_.getPin(tSignals::getLine(lines, line));
+}
+
+u64 tBoard::takePulses(tLines lines, u32 line) {
+    auto changing = change();
+    return signals_.takePulses(tSignals::getLine(lines, line));
+}
+
+void tBoard::connect(tLines from, u32 fromLine, tLines to, u32 toLine) {
+    auto changing = change();
+    signals_.connect(tSignals::getLine(from, fromLine), tSignals::getLine(to, toLine));
+    signals_.settle();
+}
+
+std::vector<nKvHostSim::tRegisterAccess> tBoard::takeUnknownAccesses() {
+    auto changing = change();
+    return std::exchange(unknown_, {});
+}
+
+u32 tBoard::read(u32 space, u32 offset, u32 width) {
+    if (const std::optional<u32> value = readRegister(space, offset, width))
+        return *value;
+    unknown_.push_back({space, offset, width, 0, false, now_});
+    return 0;
+}
+
+void tBoard::write(u32 space, u32 offset, u32 width, u32 value) {
+    if (!writeRegister(space, offset, width, value))
+        unknown_.push_back({space, offset, width, value, true, now_});
+}
+
+}  // namespace nSimulation

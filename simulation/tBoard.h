@@ -1,0 +1,81 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "kvhostp/tSimulatedBoard.h"
+#include "simulation/tAnalogModel.h"
+#include "simulation/tSignals.h"
+
+namespace nSimulation {
+
+enum class tClock { kAI, kAO, kDI, kDO };  // sample clocks
+enum class tFault {
+    kAIOverflow,
+    kAIOverrun,
+    kAOUnderflow,
+    kAOFurtherError,
+    kDIOverflow,
+    kDIOverrun,
+    kDOUnderflow,
+    kDOOverrun
+};
+struct tUpdate {
+    u64 time;  // nanoseconds
+    u32 channel;
+    i32 code;
+};
+
+// A simulated board as a test holds it: the driver sees registers, the test sees volts, pins and faults.
+class tBoard : public nKvHostSim::tSimulatedBoard, protected iSourceUser {
+  public:
+    static std::unique_ptr<tBoard> create(tModel model, u32 productID);
+
+    void setInput(u32 channel, f64 volts);  // 0 V at first; channel 8: PFI0 as trigger input of older boards
+    void setInput(u32 channel, std::function<f64(u64 time)> volts);  // runs under the board's lock
+    void setInputError(u32 channel, f64 gain, f64 offset);           // relative, and in codes
+    void setRamp(bool on);    // the k-th sample since the FIFO was emptied is k mod 2^(bits - 1)
+    void setDither(bool on);  // rounds so that averages show fractions of a code
+    f64 getOutput(u32 channel);
+    virtual std::vector<tUpdate> takeUpdates() = 0;  // timed updates since the last call
+    void setTemperature(f64 celsius);                // 25 at first
+
+    void setLine(tLines lines, u32 line, bool level);                // low at first
+    bool getLine(tLines lines, u32 line);                            // what the pin has
+    u64 takePulses(tLines lines, u32 line);                          // pulses on the line since the last call
+    void connect(tLines from, u32 fromLine, tLines to, u32 toLine);  // the second pin follows the first
+    virtual void clock(tClock clock, u32 ticks) = 0;                 // by hand
+    virtual std::vector<u8> takeDigitalOutput() = 0;                 // what correlated output has put out
+
+    virtual void force(tFault fault) = 0;
+    virtual void hold(u32 offset, bool on) = 0;  // keeps a settling bit from settling
+    virtual u8 getEEPROM(u32 address) = 0;
+    virtual void setEEPROM(u32 address, u8 value) = 0;
+    virtual void setChassisStatus(u8 status) = 0;
+    virtual void setReferenceClock(bool present) = 0;  // true at first
+    virtual void coldStart() = 0;                      // older boards: forget the FPGA images
+    virtual std::vector<u8> getImage(u32 number) = 0;  // the downloaded images, in order from 0
+    std::vector<nKvHostSim::tRegisterAccess> takeUnknownAccesses();
+
+  protected:
+    explicit tBoard(const tModelRecord& model);
+
+    u32 read(u32 space, u32 offset, u32 width) final;
+    void write(u32 space, u32 offset, u32 width, u32 value) final;
+
+    // What a register does; nothing and false for an access that the board does not know.
+    virtual std::optional<u32> readRegister(u32 space, u32 offset, u32 width) = 0;
+    virtual bool writeRegister(u32 space, u32 offset, u32 width, u32 value) = 0;
+
+    const tModelRecord& model_;
+    tAnalogModel analog_;
+    tSignals signals_;
+    u64 now_ = 0;  // up to here everything has happened
+
+  private:
+    std::vector<nKvHostSim::tRegisterAccess> unknown_;
+};
+
+}  // namespace nSimulation
