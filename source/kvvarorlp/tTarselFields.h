@@ -112,7 +112,7 @@ constexpr tField kUIOption                   {kAOSourceSelect, 3, 1};
 constexpr tField kAOUpdateOption             {kAOSourceSelect, 4, 1};
 constexpr tField kAOChannelOrderValid        {kAOSourceSelect, 5, 1};
 constexpr tField kUISource                   {kAOSourceSelect, 6, 5};
-constexpr tField kAOUpdateSource             {kAOSourceSelect, 11, 5};
+constexpr tField kAOUpdateClock              {kAOSourceSelect, 11, 5};
 
 constexpr tField kBCOption                   {kAOCounterMode, 2, 1};
 constexpr tField kUIReloadMode               {kAOCounterMode, 4, 3};

@@ -35,6 +35,22 @@ enum tTarselSource : u32 {
 };
 // clang-format on
 
+class tTarselInterruptDispatcher;
+
+// How a source is told, switched and acknowledged. A function stands where the fields do not say it all.
+struct tTarselSourceRow {
+    u32 source;
+    nTarsel::tField asserted;
+    nTarsel::tField enable;  // a bit of an enable register, or a command with its counterpart
+    nTarsel::tField disable;
+    nTarsel::tField acknowledge;       // width 0: none
+    u32 partner = kTarselSourceCount;  // shares enable and acknowledge
+    bool (*isAsserted)(tTarselInterruptDispatcher&, u32 word) = nullptr;
+    bool (*isSwitchedOn)(tTarselInterruptDispatcher&) = nullptr;
+    void (*switchTo)(tTarselInterruptDispatcher&, bool on, tStatus2*) = nullptr;
+    void (*acknowledgeBy)(tTarselInterruptDispatcher&, tStatus2*) = nullptr;
+};
+
 // Owns the board's interrupt. Sources 1 and 2, 22 and 23, 25 and 26 share their enable and their acknowledge:
 // disabling one of a pair stops the other.
 class tTarselInterruptDispatcher : public tTwoStageDispatcher<kTarselSourceCount> {
@@ -50,44 +66,31 @@ class tTarselInterruptDispatcher : public tTwoStageDispatcher<kTarselSourceCount
     virtual bool isAsserted(u32 source, tStatus2& status);  // looks at the hardware
     virtual void acknowledge(u32 source, tStatus2& status);
 
+    nTarsel::tTarsel& getMap() const { return map_; }
+
   protected:
-    using tDispatcher = tTarselInterruptDispatcher;
-
-    // How a source is told, switched and acknowledged. The functions stand where a field does not say it all.
-    struct tSource {
-        u32 source;
-        nTarsel::tField asserted;
-        nTarsel::tField enable;  // a bit of an enable register, or a command with its counterpart
-        nTarsel::tField disable;
-        nTarsel::tField acknowledge;  // width 0: none
-        u32 partner = kTarselSourceCount;
-        bool (*isAsserted)(tDispatcher&, u32 word) = nullptr;
-        bool (*isSwitchedOn)(tDispatcher&) = nullptr;
-        void (*switchTo)(tDispatcher&, bool on, tStatus2*) = nullptr;
-        void (*acknowledgeToo)(tDispatcher&, tStatus2*) = nullptr;
-    };
-    tSource& getSource(u32 source);
-
-    // The summary of the first group. False: nothing to serve.
+    // The status word of group A; false when there is nothing to serve in it.
     virtual bool readGroupA(u32& word);
     virtual void enableInterrupts(tStatus2& status);
     virtual void disableInterrupts(tStatus2& status);
 
-    nTarsel::tTarsel& getMap() const { return map_; }
+    // Analog input and counter 0, in the order of service. Boards that have a source elsewhere change its
+    // row.
+    std::array<tTarselSourceRow, 10> groupA_;
 
   private:
     struct tPrimaryInterruptResolver final : iBusInterruptResolver {
-        explicit tPrimaryInterruptResolver(tDispatcher& dispatcher) : dispatcher(dispatcher) {}
-        u32 resolve() override { return dispatcher.runPrimaryStage(); }
-        tDispatcher& dispatcher;
+        explicit tPrimaryInterruptResolver(tTarselInterruptDispatcher& owner) : owner(owner) {}
+        u32 resolve() override { return owner.runPrimaryStage(); }
+        tTarselInterruptDispatcher& owner;
     };
     struct tSecondaryInterruptResolver final : iBusInterruptResolver {
-        explicit tSecondaryInterruptResolver(tDispatcher& dispatcher) : dispatcher(dispatcher) {}
+        explicit tSecondaryInterruptResolver(tTarselInterruptDispatcher& owner) : owner(owner) {}
         u32 resolve() override {
-            dispatcher.runSecondaryStage();
+            owner.runSecondaryStage();
             return 1;
         }
-        tDispatcher& dispatcher;
+        tTarselInterruptDispatcher& owner;
     };
 
     void connect(tStatus2& status) override;
@@ -95,12 +98,24 @@ class tTarselInterruptDispatcher : public tTwoStageDispatcher<kTarselSourceCount
     void switchSource(u32 source, bool on, tStatus2& status) override;
 
     u32 runPrimaryStage();
+    u32 serve(std::span<const tTarselSourceRow> rows, u32 word);
+    u32 serve(const tTarselSourceRow& row, u32 word);
+    const tTarselSourceRow* findRow(u32 source, tStatus2* status) const;
+    bool isSwitchedOn(const tTarselSourceRow& row);
+    bool isAsserted(const tTarselSourceRow& row, u32 word);
+    void switchRow(const tTarselSourceRow& row, bool on, tStatus2* status);
+    void acknowledge(const tTarselSourceRow& row, tStatus2* status);
+    bool isRequested(u32 source) const { return (requested_ >> source & 1) != 0; }
 
     nTarsel::tTarsel& map_;
     const u32 interruptNumber_;
     u32 attachment_ = 0;
     tPrimaryInterruptResolver primary_{*this};
     tSecondaryInterruptResolver secondary_{*this};
+
+    // Written in atomic sequences only.
+    std::atomic<u64> requested_ = 0;  // the sources that somebody has enabled
+    std::atomic<u32> commands_ = 0;   // the enables that stand in no register, by the bits of their commands
 };
 
 }  // namespace nSylRLP100
