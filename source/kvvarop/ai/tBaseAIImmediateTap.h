@@ -1,0 +1,98 @@
+#pragma once
+
+#include <atomic>
+#include <vector>
+
+#include "kvrtp/softwareActions.h"
+#include "kvvarop/ai/tBaseAIADC.h"
+#include "kvvarop/ai/tBaseAIDeviceFIFO.h"
+#include "kvvarop/ai/tBaseAIScanningFrontEndPrimitive.h"
+#include "kvvarop/ai/tBaseAITap.h"
+#include "kvvarop/ai/waiters.h"
+#include "kvvarorlp/boardDescriptor.h"
+
+namespace nSylP100 {
+
+// Gives a reader the scans that it asks for, straight from the FIFO.
+class tBaseAIImmediateTap final : public tBaseAITap,
+                                  private tBaseAITimingControllerPrimitive::iLastConvertObserver {
+  public:
+    struct tSettings {
+        bool isPrimed = false;    // every read starts the timing engine first
+        bool isCounted = false;   // a read that leaves samples behind is late
+        bool isDraining = false;  // a read goes on while there are samples, and the newest scan stays
+        bool isSkipping = false;  // samples around each scan are dropped; not in plain reads
+        bool backlogIsWarning = false;
+        u32 backlogGraceReads = 100;  // after arm; these are never late
+        tWaiterMode waiterMode = tWaiterMode::kNop;
+        u32 skipBeforeFirst = 0;  // for each sample of the first scan after arm
+        u32 skipBeforeLater = 0;
+        u32 skipAfterFirst = 0;
+        u32 skipAfterLater = 0;
+    };
+
+    tBaseAIImmediateTap(const nKvBroker100::tGUID& device, const nSylRLP100::tAIRecord& record,
+                        const tBaseAIScanningFrontEndPrimitive& frontEnd, tBaseAIADC& converter,
+                        tBaseAITimingControllerPrimitive& engine, tBaseAIDeviceFIFO& fifo);
+    ~tBaseAIImmediateTap() override;
+
+    // Answers how many scans are whole. A scan that was cut off goes on with the next read.
+    u32 readScans(u16* destination, u32 scans, u32 timeout, u32 timeUnit, nKvDiag100::tStatus2& status);
+    void cancel();  // ends a read, from any thread
+
+    // The task has ended the run.
+    void stop(nKvDiag100::tStatus2& status);
+    void setDoneEventSink(nKvRt110::iSoftwareActionStreamWritable* sink) { doneEventSink_ = sink; }
+
+    tSettings settings;  // in force from attach on
+
+  private:
+    void onAttach(nKvDiag100::tStatus2& status) override;
+    void onArm(nKvDiag100::tStatus2& status) override;
+    void onDetach(nKvDiag100::tStatus2& status) override;
+    u32 notify(tBaseAITimingControllerPrimitive& engine, nKvDiag100::tStatus2& status) override;
+    void deferredNotify(tBaseAITimingControllerPrimitive& engine, nKvDiag100::tStatus2& status) override;
+
+    bool isPlain() const { return !settings.isPrimed && !settings.isCounted && !settings.isDraining; }
+    void buildScanTable(nKvDiag100::tStatus2& status);
+    bool readOne(u16*& destination, nKvDiag100::tStatus2& status);
+    u32 fill(u16*& destination, u32 scans, nKvDiag100::tStatus2& status);
+    u32 takeScans(u16*& destination, u32 scans, nKvDiag100::tStatus2& status);
+    u32 takeSkipping(u16*& destination, nKvDiag100::tStatus2& status);
+    u32 take(u16* destination, u32 samples, u32 rest, nKvDiag100::tStatus2& status);
+    u32 drop(u32 samples, u32 rest, nKvDiag100::tStatus2& status);
+    bool takeLast(u16* destination, nKvDiag100::tStatus2& status);
+    void beginScan();
+    u32 passSamples(u32 samples, u32 scans);
+    void checkForLoss(nKvDiag100::tStatus2& status);
+    void postDone(nKvDiag100::tStatus2& status);
+    void raise(nKvDiag100::tStatus2& status, i32 code, i32 line) const;
+
+    const nKvBroker100::tGUID& device_;
+    const tBaseAIScanningFrontEndPrimitive& frontEnd_;
+    tBaseAIADC& converter_;
+    tBaseAITimingControllerPrimitive& engine_;
+    tBaseAIDeviceFIFO& fifo_;
+    const u32 scanCountOffset_;
+    const u32 lagWindow_;  // samples that may wait in the FIFO for others to fill a word
+    nKvRt110::iSoftwareActionStreamWritable* doneEventSink_ = nullptr;
+
+    tDeadline deadline_;
+    std::unique_ptr<iWaiter> waiter_;
+    std::atomic<bool> isCancelled_ = false;
+    std::atomic<u32> lastConverts_ = 0;  // records that have ended, until their last sample is read
+
+    // Samples in each scan, taken in turn.
+    std::vector<u32> scanTable_;
+    std::size_t scanIndex_ = 0;
+    u32 samplesLeft_ = 0;  // of the present scan
+    u32 skipBefore_ = 0;   // around it
+    u32 skipAfter_ = 0;
+
+    u32 scansRead_ = 0;
+    u32 countedReads_ = 0;
+    bool isFirstScan_ = true;
+    bool isComplete_ = false;
+};
+
+}  // namespace nSylP100

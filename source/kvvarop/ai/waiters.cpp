@@ -1,0 +1,74 @@
+#include "kvvarop/ai/waiters.h"
+
+#include "kvhostp/iThread.h"
+#include "kvvarorlp/deviceStatus.h"
+
+using nKvDiag100::tStatus2;
+
+namespace nSylP100 {
+
+namespace {
+
+constexpr char kUnit[] = "tBaseAIImmediateTap";  // the reader, for whom the waiters work
+constexpr i32 kStatusTimeout = -200474;
+
+}  // namespace
+
+bool tYieldWaiter::wait(tStatus2&) {
+    tThreadUtility::yield();
+    return false;
+}
+
+tBlockingWaiter::tBlockingWaiter(const nKvBroker100::tGUID& device, tBaseAITimingControllerPrimitive& engine,
+                                 const tDeadline& deadline, tStatus2& status)
+    : device_(device), engine_(engine), deadline_(deadline) {
+    scanEnd_.reset(syncOpen({.kind = kSyncEvent, .objectType = 44}, &status.code));
+    engine_.addSampleEndObserver(*this, status);
+}
+
+tBlockingWaiter::~tBlockingWaiter() {
+    engine_.removeSampleEndObserver(*this);
+}
+
+bool tBlockingWaiter::wait(tStatus2& status) {
+    if (status.code < 0)
+        return true;
+    if (scanEnd_->wait(deadline_.waitTimeout(nullptr), nullptr) != 0)
+        return false;
+    nSylRLP100::raiseWithDevice(status, kStatusTimeout, device_, kUnit, __LINE__);
+    return true;
+}
+
+// The scan's own signal may come after its samples.
+void tBlockingWaiter::onScanComplete() {
+    scanEnd_->wait(0, nullptr);
+}
+
+void tBlockingWaiter::wake() {
+    scanEnd_->signal(nullptr);
+}
+
+u32 tBlockingWaiter::notify(tBaseAITimingControllerPrimitive&, tStatus2&) {
+    scanEnd_->signal(nullptr);
+    return 0;
+}
+
+std::unique_ptr<iWaiter> createWaiter(tWaiterMode mode, const nKvBroker100::tGUID& device,
+                                      tBaseAITimingControllerPrimitive& engine, const tDeadline& deadline,
+                                      tStatus2& status) {
+    std::unique_ptr<iWaiter> waiter;
+    tryAllocate(&status.code, [&] {
+        switch (mode) {
+            case tWaiterMode::kNone: waiter = std::make_unique<tNoneWaiter>(); return;
+            case tWaiterMode::kNop: waiter = std::make_unique<tNopWaiter>(); return;
+            case tWaiterMode::kYield: waiter = std::make_unique<tYieldWaiter>(); return;
+            case tWaiterMode::kBlocking:
+                waiter = std::make_unique<tBlockingWaiter>(device, engine, deadline, status);
+                return;
+        }
+        nSylRLP100::raise(status, nSylRLP100::kStatusValueOutsideTable, kUnit, __LINE__);
+    });
+    return waiter;
+}
+
+}  // namespace nSylP100
