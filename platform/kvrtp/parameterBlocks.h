@@ -40,6 +40,16 @@ class iControlParameterBlock {
     void readBytes(void* target, u32 count, i32* code);
 
   private:
+    u8* claim(u32& position, u64 bytes, i32* code);
+    template <class T>
+    void put(T value, i32* code);
+    template <class T>
+    T take(i32* code);
+    template <class T>
+    void putText(T text, i32* code);
+    template <class T>
+    T takeText(i32* code);
+
     u32 readPosition_ = 0;
     u32 writePosition_ = 0;
 };

@@ -1,0 +1,37 @@
+#include "kvrtp/deviceDescription.h"
+
+namespace nKvRt110 {
+
+tStatus2DescriptionDeviceGUID::tStatus2DescriptionDeviceGUID(const nKvBroker100::tGUID& deviceGUID,
+                                                             nKvDiag100::tStatus2&)
+    : deviceGUID_(deviceGUID) {}
+
+std::u16string tStatus2DescriptionDeviceGUID::toString(const nKvDiag100::iReportableTranslator& translator,
+                                                       nKvDiag100::tStatus2&) const {
+    return translator.translateDevice(deviceGUID_);
+}
+
+nKvDiag100::iStatus2Description* tStatus2DescriptionDeviceGUID::copyInto(void* place,
+                                                                         std::size_t size) const noexcept {
+    return nKvDiag100::placeCopy(*this, place, size);
+}
+
+const nKvBroker100::tGUID* tStatus2DescriptionDeviceGUID::getDeviceGUID() const noexcept {
+    return &deviceGUID_;
+}
+
+std::unique_ptr<nKvBroker100::iCloneable> tStatus2DescriptionDeviceGUID::clone(i32* code) const {
+    std::unique_ptr<tStatus2DescriptionDeviceGUID> copy;
+    tryAllocate(code, [&] { copy = std::make_unique<tStatus2DescriptionDeviceGUID>(*this); });
+    return copy;
+}
+
+void tStatus2DescriptionDeviceGUID::writeExternal(nKvBroker100::iObjectWriter& writer, i32* code) const {
+    deviceGUID_.writeExternal(writer, code);
+}
+
+void tStatus2DescriptionDeviceGUID::readExternal(nKvBroker100::iObjectReader& reader, i32* code) {
+    deviceGUID_.readExternal(reader, code);
+}
+
+}  // namespace nKvRt110
