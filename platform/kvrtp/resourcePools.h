@@ -77,13 +77,30 @@ class tResourcePool {
     void waitForRemovals(const iRuntimeFacade& runtime);
 
   private:
+    struct tHold;
     struct tEntry;
+    struct tDeviceHold;
 
     tResourcePool();
     ~tResourcePool();
+    tEntry* findEntry(const tGeneralIdentifier& identifier);
+    bool isDeviceHeld(const iResourceIdentifier& identifier) const;
+    bool isBeingRemoved(const iResourceIdentifier& identifier) const;
+    iResourcePool* reserveOne(const tGeneralIdentifier& identifier, iRuntimeFacade* runtime,
+                              nKvDiag100::tStatus2& status);
+    void reserveDevice(const iResourceIdentifier& identifier, iRuntimeFacade* runtime,
+                       nKvDiag100::tStatus2& status);
+    iRuntimeFacade* beginEndingHolder(const iResourceIdentifier& identifier);
+    void finishEndingHolder(const iResourceIdentifier& identifier, iRuntimeFacade* runtime);
 
     tSyncPointer lock_;
     std::vector<std::unique_ptr<tEntry>> entries_;
+    std::vector<tDeviceHold> devices_;                  // reserved as a whole
+    std::vector<const iResourceIdentifier*> removals_;  // under way
+
+    std::mutex endingMutex_;
+    tWaitPoint ended_;
+    std::vector<const iRuntimeFacade*> ending_;  // whose abortRun a removal is calling
 };
 
 }  // namespace nKvRt100

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "kvrtp/parameterBlocks.h"
+
+// Hosts live in this process. What crosses from one to another goes by value.
+namespace nKvRt110 {
+
+// Empty, the machine's own name and 127.0.0.1 mean the current host.
+std::string resolveHost(std::string_view hostName);
+
+// The blocks of a control as its receiver on a host gets them: views that start at byte 0, or copies when the
+// caller is on another host. The answer goes back at the end.
+class tReceivedBlocks {
+  public:
+    tReceivedBlocks(const std::string& hostName, nKvRt100::iControlParameterBlock* in,
+                    nKvRt100::iControlParameterBlock* out, nKvDiag100::tStatus2& status);
+    ~tReceivedBlocks();
+    tReceivedBlocks(const tReceivedBlocks&) = delete;
+    tReceivedBlocks& operator=(const tReceivedBlocks&) = delete;
+
+    nKvRt100::iControlParameterBlock* getIn() { return in_ ? &*in_ : nullptr; }
+    nKvRt100::iControlParameterBlock* getOut() { return out_ ? &*out_ : nullptr; }
+
+  private:
+    nKvRt100::iControlParameterBlock* const answer_;
+    std::optional<nKvRt100::tFixedSizeControlParameterBlock> inCopy_, outCopy_;
+    std::optional<nKvRt100::tDelegatingControlParameterBlock> in_, out_;
+};
+
+}  // namespace nKvRt110

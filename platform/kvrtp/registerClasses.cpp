@@ -1,0 +1,22 @@
+#include "kvrtp/registerClasses.h"
+
+#include "kvrtp/deviceDescription.h"
+#include "kvrtp/identifiers.h"
+#include "kvrtp/scheduler.h"
+
+namespace nKvRt100 {
+
+void registerClasses() {
+    static const std::array<nKvBroker100::tClassImplementation, 8> rows{{
+        KV_CLASS(nKvRt100::tGUIDIdentifier),
+        KV_CLASS(nKvRt100::tGeneralIdentifier),
+        KV_CLASS(nKvRt100::tStringIdentifier),
+        KV_CLASS(nKvRt100::tNumberIdentifier),
+        KV_CLASS(nKvRt100::tMaskedIdentifier),
+        KV_CLASS(nKvRt110::tStatus2DescriptionDeviceGUID),
+        KV_CLASS(nKvSync100::tSchedulerActionSettings),
+        KV_CLASS(nKvSync100::tSchedulerActionSupervisor),
+    }};
+}
+
+}  // namespace nKvRt100

@@ -1,0 +1,316 @@
+#include "kvrtp/resourcePools.h"
+
+#include <algorithm>
+
+#include "kvhostp/tPlatformClock.h"
+#include "kvrtp/supervisors.h"
+
+namespace nKvRt100 {
+
+namespace {
+
+constexpr i32 kHeldByOther = -50103;
+constexpr i32 kResourceGone = -88708;
+
+void raise(i32 code, i32 line, nKvDiag100::tStatus2& status) {
+    status.setStatusCode(code, "kvrtp", "resourcePools", line);
+}
+
+std::unique_ptr<iResourceIdentifier> cloneIdentifier(const iResourceIdentifier& identifier,
+                                                     nKvDiag100::tStatus2& status) {
+    return nKvBroker100::takeAs<iResourceIdentifier>(identifier.clone(&status.code), &status.code);
+}
+
+// Clones of a request's chain, linked as the originals were.
+class tKeptChain {
+  public:
+    tKeptChain(const iResourceIdentifier* first, nKvDiag100::tStatus2& status) {
+        for (; first != nullptr && status.code >= 0; first = first->getNextIdentifier()) {
+            auto copy = cloneIdentifier(*first, status);
+            iResourceIdentifier* const next = copy.get();
+            if (!tryAllocate(&status.code, [&] { identifiers_.push_back(std::move(copy)); }))
+                return;
+            if (identifiers_.size() > 1)
+                identifiers_.end()[-2]->setNextIdentifier(next);
+        }
+    }
+    iResourceIdentifier* getFirst() const {
+        return identifiers_.empty() ? nullptr : identifiers_.front().get();
+    }
+    bool isEqual(const iResourceIdentifier* other) const {
+        for (const auto& own : identifiers_) {
+            if (other == nullptr || own->equalTo(*other) == 0)
+                return false;
+            other = other->getNextIdentifier();
+        }
+        return other == nullptr;
+    }
+
+  private:
+    std::vector<std::unique_ptr<iResourceIdentifier>> identifiers_;
+};
+
+}  // namespace
+
+void iLeafResourcePool::addResource(const iResourceIdentifier&, iResourcePool*,
+                                    nKvDiag100::tStatus2& status) {
+    raise(-50256, __LINE__, status);
+}
+
+void iLeafResourcePool::removeResource(const iResourceIdentifier&, nKvDiag100::tStatus2& status) {
+    raise(-50256, __LINE__, status);
+}
+
+iResourcePool* iLeafResourcePool::reserveResource(iResourceIdentifier* identifier, iRuntimeFacade* runtime,
+                                                  nKvDiag100::tStatus2& status) {
+    if (status.code < 0)
+        return nullptr;
+    const u32 isGranted = reserve(identifier, status);
+    if (isGranted != 0 && status.code >= 0)
+        return this;
+    if (isGranted != 0)
+        releaseResource(identifier, runtime, status);
+    raise(kHeldByOther, __LINE__, status);
+    return nullptr;
+}
+
+void iLeafResourcePool::releaseResource(iResourceIdentifier* identifier, iRuntimeFacade*,
+                                        nKvDiag100::tStatus2& status) {
+    nKvDiag100::tStatus2 own;
+    release(identifier, own);
+    status.mergeStatus(own);
+}
+
+u32 iLeafResourcePool::isEmpty(nKvDiag100::tStatus2&) {
+    return 1;
+}
+
+u32 tExclusiveReservationStrategy::reserve(iResourceIdentifier*, nKvDiag100::tStatus2& status) {
+    if (status.code < 0)
+        return 0;
+    if (holder != 0) {
+        raise(kHeldByOther, __LINE__, status);
+        return 0;
+    }
+    holder = 1;
+    return 1;
+}
+
+void tExclusiveReservationStrategy::release(iResourceIdentifier*, nKvDiag100::tStatus2&) {
+    holder = 0;
+}
+
+struct tResourcePool::tHold {
+    iRuntimeFacade* runtime;
+    tKeptChain chain;
+};
+
+struct tResourcePool::tEntry {
+    std::unique_ptr<iResourceIdentifier> identifier;
+    const tGeneralIdentifier* general;  // the identifier, or null when it is of another class
+    iResourcePool* pool;
+    std::vector<tHold> holds;
+};
+
+struct tResourcePool::tDeviceHold {
+    std::unique_ptr<iResourceIdentifier> identifier;
+    iRuntimeFacade* runtime;
+};
+
+tResourcePool::tResourcePool() : lock_(syncOpen({.kind = kSyncLock}, nullptr)) {}
+
+tResourcePool::~tResourcePool() = default;
+
+// Never destroyed: drivers withdraw their devices as late as the end of the process.
+tResourcePool* tResourcePool::instance(nKvDiag100::tStatus2&) {
+    static tResourcePool* const root = new tResourcePool;
+    return root;
+}
+
+tResourcePool::tEntry* tResourcePool::findEntry(const tGeneralIdentifier& identifier) {
+    for (const auto& entry : entries_)
+        if (entry->general != nullptr && *entry->general == identifier)
+            return entry.get();
+    for (const auto& entry : entries_)
+        if (entry->general == nullptr && entry->identifier->equalTo(identifier) != 0)
+            return entry.get();
+    return nullptr;
+}
+
+bool tResourcePool::isDeviceHeld(const iResourceIdentifier& identifier) const {
+    return std::any_of(devices_.begin(), devices_.end(), [&](const tDeviceHold& device) {
+        return device.identifier->equalTo(identifier) != 0;
+    });
+}
+
+bool tResourcePool::isBeingRemoved(const iResourceIdentifier& identifier) const {
+    return std::any_of(removals_.begin(), removals_.end(),
+                       [&](const iResourceIdentifier* removal) { return removal->equalTo(identifier) != 0; });
+}
+
+void tResourcePool::addResource(const iResourceIdentifier& identifier, iResourcePool* pool,
+                                nKvDiag100::tStatus2& status) {
+    if (status.code < 0)
+        return;
+    std::unique_ptr<tEntry> entry;
+    auto copy = cloneIdentifier(identifier, status);
+    const auto* general = nKvBroker100::castTo<const tGeneralIdentifier>(copy.get());
+    if (!tryAllocate(&status.code, [&] { entry.reset(new tEntry{std::move(copy), general, pool, {}}); }))
+        return;
+
+    const tSyncGuard lock(lock_.get(), kWaitForever, nullptr);
+    const auto same = std::find_if(entries_.begin(), entries_.end(), [&](const auto& filed) {
+        return typeid(*filed->identifier) == typeid(identifier) &&
+               filed->identifier->equalTo(identifier) != 0;
+    });
+    if (pool == nullptr) {
+        if (same != entries_.end())
+            entries_.erase(same);
+    } else if (same != entries_.end()) {
+        *same = std::move(entry);
+    } else {
+        tryAllocate(&status.code, [&] { entries_.push_back(std::move(entry)); });
+    }
+}
+
+iResourcePool* tResourcePool::reserveResource(const iResourceIdentifier& identifier, iRuntimeFacade* runtime,
+                                              nKvDiag100::tStatus2& status) {
+    if (status.code < 0)
+        return nullptr;
+    const tSyncGuard lock(lock_.get(), kWaitForever, nullptr);
+    if (const auto* resource = nKvBroker100::castTo<const tGeneralIdentifier>(&identifier))
+        return reserveOne(*resource, runtime, status);
+    reserveDevice(identifier, runtime, status);
+    return nullptr;
+}
+
+iResourcePool* tResourcePool::reserveOne(const tGeneralIdentifier& identifier, iRuntimeFacade* runtime,
+                                         nKvDiag100::tStatus2& status) {
+    tEntry* const entry = findEntry(identifier);
+    if (entry == nullptr || isBeingRemoved(identifier)) {
+        raise(kResourceGone, __LINE__, status);
+        return nullptr;
+    }
+    if (isDeviceHeld(identifier)) {
+        raise(kHeldByOther, __LINE__, status);
+        return nullptr;
+    }
+    tHold hold{runtime, tKeptChain(identifier.getNextIdentifier(), status)};
+    if (status.code < 0)
+        return nullptr;
+    iResourcePool* const pool = entry->pool->reserveResource(identifier.getNextIdentifier(), runtime, status);
+    if (pool == nullptr) {
+        raise(kHeldByOther, __LINE__, status);
+        return nullptr;
+    }
+    if (!tryAllocate(&status.code, [&] { entry->holds.push_back(std::move(hold)); })) {
+        pool->releaseResource(identifier.getNextIdentifier(), runtime, status);
+        return nullptr;
+    }
+    return pool;
+}
+
+void tResourcePool::reserveDevice(const iResourceIdentifier& identifier, iRuntimeFacade* runtime,
+                                  nKvDiag100::tStatus2& status) {
+    if (isBeingRemoved(identifier))
+        return raise(kResourceGone, __LINE__, status);
+    if (isDeviceHeld(identifier))
+        return raise(kHeldByOther, __LINE__, status);
+    for (const auto& entry : entries_) {
+        if (identifier.equalTo(*entry->identifier) == 0)
+            continue;
+        if (entry->pool->isReserved(status) != 0)
+            raise(kHeldByOther, __LINE__, status);
+        if (status.code < 0)
+            return;
+    }
+    tDeviceHold device{cloneIdentifier(identifier, status), runtime};
+    tryAllocate(&status.code, [&] { devices_.push_back(std::move(device)); });
+}
+
+void tResourcePool::releaseResource(const iResourceIdentifier& identifier, iRuntimeFacade* runtime,
+                                    nKvDiag100::tStatus2& status) {
+    const tSyncGuard lock(lock_.get(), kWaitForever, nullptr);
+    const auto* resource = nKvBroker100::castTo<const tGeneralIdentifier>(&identifier);
+    if (resource == nullptr) {
+        std::erase_if(devices_, [&](const tDeviceHold& device) {
+            return device.runtime == runtime && device.identifier->equalTo(identifier) != 0;
+        });
+        return;
+    }
+    tEntry* const entry = findEntry(*resource);
+    if (entry == nullptr)
+        return;
+
+    // The supervisor's identifier may have changed while it held the resource: its newest hold is meant then.
+    std::vector<tHold>& holds = entry->holds;
+    auto held = std::find_if(holds.rbegin(), holds.rend(), [&](const tHold& hold) {
+        return hold.runtime == runtime && hold.chain.isEqual(identifier.getNextIdentifier());
+    });
+    if (held == holds.rend() && runtime != nullptr)
+        held = std::find_if(holds.rbegin(), holds.rend(),
+                            [&](const tHold& hold) { return hold.runtime == runtime; });
+    if (held == holds.rend())
+        return;
+    const tHold hold = std::move(*held);
+    holds.erase(std::next(held).base());
+
+    nKvDiag100::tStatus2 own;
+    entry->pool->releaseResource(hold.chain.getFirst(), runtime, own);
+    status.mergeStatus(own);
+}
+
+void tResourcePool::removeResource(const iResourceIdentifier& identifier, nKvDiag100::tStatus2& status) {
+    nKvDiag100::tStatus2 own;
+    {
+        const tSyncGuard lock(lock_.get(), kWaitForever, nullptr);
+        removals_.push_back(&identifier);
+    }
+    while (iRuntimeFacade* const runtime = beginEndingHolder(identifier)) {
+        runtime->abortRun(own);
+        finishEndingHolder(identifier, runtime);
+    }
+    const tSyncGuard lock(lock_.get(), kWaitForever, nullptr);
+    std::erase_if(entries_, [&](const auto& entry) { return identifier.equalTo(*entry->identifier) != 0; });
+    std::erase_if(devices_,
+                  [&](const tDeviceHold& device) { return identifier.equalTo(*device.identifier) != 0; });
+    removals_.erase(std::find(removals_.begin(), removals_.end(), &identifier));
+    status.mergeStatus(own);
+}
+
+// The next runtime that holds a resource which is to go. It is noted under the lock, while its hold proves
+// that it lives; waitForRemovals then keeps it alive during its abortRun.
+iRuntimeFacade* tResourcePool::beginEndingHolder(const iResourceIdentifier& identifier) {
+    const tSyncGuard lock(lock_.get(), kWaitForever, nullptr);
+    for (const auto& entry : entries_) {
+        if (identifier.equalTo(*entry->identifier) == 0)
+            continue;
+        for (const tHold& hold : entry->holds) {
+            if (hold.runtime == nullptr)
+                continue;
+            const std::lock_guard ending(endingMutex_);
+            ending_.push_back(hold.runtime);
+            return hold.runtime;
+        }
+    }
+    return nullptr;
+}
+
+// What the runtime has not given back by now it never will.
+void tResourcePool::finishEndingHolder(const iResourceIdentifier& identifier, iRuntimeFacade* runtime) {
+    const tSyncGuard lock(lock_.get(), kWaitForever, nullptr);
+    for (const auto& entry : entries_)
+        if (identifier.equalTo(*entry->identifier) != 0)
+            std::erase_if(entry->holds, [&](const tHold& hold) { return hold.runtime == runtime; });
+    const std::lock_guard ending(endingMutex_);
+    ending_.erase(std::find(ending_.begin(), ending_.end(), runtime));
+    ended_.notifyAll();
+}
+
+void tResourcePool::waitForRemovals(const iRuntimeFacade& runtime) {
+    std::unique_lock ending(endingMutex_);
+    while (std::find(ending_.begin(), ending_.end(), &runtime) != ending_.end())
+        ended_.wait(ending, tPlatformClock::kNever);
+}
+
+}  // namespace nKvRt100

@@ -1,0 +1,93 @@
+#include "kvrtp/softwareActions.h"
+
+#include "kvhostp/iSync.h"
+#include "kvhostp/tPlatformClock.h"
+
+namespace nKvRt110 {
+
+namespace {
+
+using nKvDiag100::tStatus2;
+
+constexpr std::size_t kEventsKept = 64;
+constexpr u64 kMillisecond = 1'000'000;
+
+}  // namespace
+
+tSoftwareActionForIsDoneEvent::tSoftwareActionForIsDoneEvent(tStatus2&) {}
+
+u32 tSoftwareActionForIsDoneEvent::getKind() const {
+    return kActionDone;
+}
+
+const tStatus2& tSoftwareActionForIsDoneEvent::getStatus() const {
+    return status_;
+}
+
+tSoftwareActionForStatusEvent::tSoftwareActionForStatusEvent(const tStatus2& reported, tStatus2&)
+    : reported_(reported) {}
+
+u32 tSoftwareActionForStatusEvent::getKind() const {
+    return kActionStatus;
+}
+
+const tStatus2& tSoftwareActionForStatusEvent::getStatus() const {
+    return reported_;
+}
+
+void tSoftwareActionStream::post(const iSoftwareAction& action, tStatus2& status) {
+    if (status.code < 0)
+        return;
+    const u32 kind = action.getKind();
+    const std::lock_guard lock(mutex_);
+    if (kind == kActionStatus)
+        lastStatus_ = action.getStatus();
+    const tStatus2& carried = kind == kActionDone ? lastStatus_ : action.getStatus();
+    if (kind < registrations_.size() && registrations_[kind] != 0 && tryAllocate(&status.code, [&] {
+            events_.push_back({kind, carried});
+        })) {
+        if (events_.size() > kEventsKept)
+            events_.pop_front();
+        arrived_.notifyOne();
+    }
+    if (kind == kActionDone)
+        lastStatus_.clear();
+}
+
+void tSoftwareActionStream::registerAction(u32 kind, tStatus2& status) {
+    if (status.code < 0)
+        return;
+    const std::lock_guard lock(mutex_);
+    if (kind < registrations_.size())
+        ++registrations_[kind];
+    else
+        status.setStatusCode(-50150, "kvrtp", "softwareActions", __LINE__);
+}
+
+void tSoftwareActionStream::unregisterAction(u32 kind, tStatus2&) {
+    const std::lock_guard lock(mutex_);
+    if (kind < registrations_.size() && registrations_[kind] != 0)
+        --registrations_[kind];
+}
+
+u32 tSoftwareActionStream::waitForEvent(tSoftwareEvent& event, u32 timeout, tStatus2& status) {
+    if (status.code < 0)
+        return 0;
+    const u64 deadline =
+        timeout == kWaitForever ? tPlatformClock::kNever : tPlatformClock::now() + timeout * kMillisecond;
+    std::unique_lock lock(mutex_);
+    while (events_.empty())
+        if (!arrived_.wait(lock, deadline) && events_.empty())
+            return 0;
+    event = std::move(events_.front());
+    events_.pop_front();
+    return 1;
+}
+
+void tSoftwareActionStream::clear() {
+    const std::lock_guard lock(mutex_);
+    events_.clear();
+    lastStatus_.clear();
+}
+
+}  // namespace nKvRt110

@@ -1,0 +1,373 @@
+#include "kvrtp/tRuntime.h"
+
+#include <algorithm>
+
+#include "kvhostp/hostInfo.h"
+#include "kvrtp/hosts.h"
+#include "kvrtp/resourcePools.h"
+#include "kvrtp/tRunningDevice.h"
+
+namespace nKvRt110 {
+
+namespace {
+
+using nKvDiag100::tStatus2;
+using nKvRt100::iControlParameterBlock;
+using nKvRt100::iPrimitiveSettings;
+using nKvRt100::iPrimitiveSupervisor;
+
+void report(i32 code, i32 line, tStatus2& status) {
+    status.setStatusCode(code, "kvrtp", "tRuntime", line);
+}
+
+// Settings reach another host as a stream.
+std::unique_ptr<iPrimitiveSettings> sendSettings(const iPrimitiveSettings& settings, i32* code) {
+    nKvBroker100::tBufferObjectWriter writer;
+    writeObject(writer, &settings, code);
+    nKvBroker100::tBufferObjectReader reader(writer.getBytes());
+    return nKvBroker100::readObject<iPrimitiveSettings>(reader, code);
+}
+
+}  // namespace
+
+std::unique_ptr<iRuntime> tRuntimeFactory::createRuntime(std::string_view hostName, tStatus2& status) {
+    std::unique_ptr<iRuntime> runtime;
+    tryAllocate(&status.code, [&] {
+        std::string host = resolveHost(hostName);
+        if (host == nKvHostSim::tHostScope::getCurrentHost() || nKvRt120::tRunningDevice::standsOnHost(host))
+            runtime = std::make_unique<tRuntime>(std::move(host));
+        else
+            report(-50004, __LINE__, status);
+    });
+    return runtime;
+}
+
+void tRuntimeFactory::destroyRuntime(std::unique_ptr<iRuntime> runtime, tStatus2& status) {
+    if (runtime != nullptr)
+        runtime->unreserve(status);
+}
+
+tRuntime::tRuntime(std::string hostName) : hostName_(std::move(hostName)) {}
+
+tRuntime::~tRuntime() {
+    tStatus2 dropped;
+    unreserve(dropped);
+    std::vector<tChange> changes;
+    for (const auto& primitive : getPrimitives())
+        changes.push_back({tChange::kRemove, primitive->id, nullptr, {}, {}});
+    apply(changes, dropped);
+}
+
+tRuntime::tPrimitivePointer tRuntime::find(u32 primitiveID) {
+    const std::lock_guard list(listMutex_);
+    for (const auto& primitive : primitives_)
+        if (primitive->id == primitiveID && !primitive->isRemoved)
+            return primitive;
+    return nullptr;
+}
+
+tRuntime::tPrimitives tRuntime::getPrimitives() {
+    const std::lock_guard list(listMutex_);
+    return primitives_;
+}
+
+tRuntime::tPrimitives tRuntime::getPrimitivesAt(tLevel level) {
+    tPrimitives primitives = getPrimitives();
+    std::erase_if(primitives, [&](const auto& primitive) { return !primitive->isAt(level); });
+    return primitives;
+}
+
+iPrimitiveSupervisor* tRuntime::getPrimitiveSupervisor(u32 primitiveID, tStatus2& status) {
+    const auto primitive = status.code >= 0 ? find(primitiveID) : nullptr;
+    return primitive != nullptr ? primitive->getSupervisor() : nullptr;
+}
+
+// Brings up whoever is not there yet, until one fails.
+void tRuntime::raise(tLevel level, tPrimitives& raised, tStatus2& status) {
+    for (const auto& primitive : getPrimitives()) {
+        if (primitive->isAt(level))
+            continue;
+        primitive->raise(level, *this, status);
+        if (status.code < 0)
+            return;
+        raised.push_back(primitive);
+    }
+}
+
+void tRuntime::lower(tLevel level, const tPrimitives& primitives, tStatus2& status) {
+    for (auto primitive = primitives.rbegin(); primitive != primitives.rend(); ++primitive)
+        if ((*primitive)->isAt(level))
+            (*primitive)->lower(level, status);
+}
+
+void tRuntime::reserve(tStatus2& status) {
+    if (status.code < 0)
+        return;
+    const tOperationGuard levels(levelLock_);
+    tPrimitives linked, reserved;
+    raise(kLinked, linked, status);
+    if (status.code >= 0)
+        raise(kReserved, reserved, status);
+    if (status.code >= 0) {
+        isAborted_ = false;
+        return;
+    }
+    lower(kReserved, reserved, status);
+    lower(kLinked, linked, status);
+}
+
+void tRuntime::link(tStatus2& status) {
+    if (status.code < 0)
+        return;
+    const tOperationGuard levels(levelLock_);
+    for (const auto& primitive : getPrimitives())
+        if (!primitive->isAt(kLinked) || !primitive->isAt(kReserved))
+            return report(-50150, __LINE__, status);
+    tPrimitives linked;
+    raise(kResourceLinked, linked, status);
+    if (status.code < 0)
+        lower(kResourceLinked, linked, status);
+}
+
+void tRuntime::unlink(tStatus2& status) {
+    const tOperationGuard levels(levelLock_);
+    const tPrimitives primitives = getPrimitives();
+    for (auto primitive = primitives.rbegin(); primitive != primitives.rend(); ++primitive)
+        (*primitive)->settle(status);
+    lower(kResourceLinked, primitives, status);
+}
+
+void tRuntime::unreserve(tStatus2& status) {
+    const tOperationGuard levels(levelLock_);
+    unlink(status);
+    const tPrimitives primitives = getPrimitives();
+    lower(kReserved, primitives, status);
+    lower(kLinked, primitives, status);
+}
+
+void tRuntime::requestCancel(tStatus2& status) {
+    const tPrimitives primitives = getPrimitives();
+    for (const auto& primitive : primitives)
+        primitive->markCancelled(true);
+    for (const auto& primitive : primitives)
+        primitive->requestCancel(status);
+}
+
+void tRuntime::commitCancel(tStatus2& status) {
+    const tOperationGuard levels(levelLock_);
+    const tPrimitives primitives = getPrimitives();
+    for (const auto& primitive : primitives)
+        primitive->waitForOthers();
+    for (auto primitive = primitives.rbegin(); primitive != primitives.rend(); ++primitive)
+        (*primitive)->commitCancel(status);
+    for (const auto& primitive : primitives)
+        primitive->markCancelled(false);
+}
+
+// Comes from the thread that removes a device, while others reserve, control or wait here.
+void tRuntime::abort(tStatus2& status) {
+    isAborted_ = true;
+    requestCancel(status);
+    const tOperationGuard levels(levelLock_);
+    isAborted_ = true;  // a reserve that was under way has cleared it
+    commitCancel(status);
+    unreserve(status);
+}
+
+// After an abort only the tear-down itself still reaches the supervisors.
+bool tRuntime::isControlRefused(tStatus2& status) {
+    if (!isAborted_ || levelLock_.isHeldHere())
+        return false;
+    report(-88709, __LINE__, status);
+    return true;
+}
+
+void tRuntime::control(const nKvRt100::tControlOperation& operation, iControlParameterBlock* in,
+                       iControlParameterBlock* out, tStatus2& status) {
+    if (status.code < 0 || isControlRefused(status))
+        return;
+    const auto primitive = find(operation.primitiveID);
+    if (primitive == nullptr)
+        return report(-50004, __LINE__, status);
+    primitive->runControl(operation.controlCode, in, out, status);
+}
+
+i32 tRuntime::getState(tStatus2&) {
+    const tPrimitives primitives = getPrimitives();
+    const auto areAllAt = [&](tLevel level) {
+        return std::all_of(primitives.begin(), primitives.end(),
+                           [&](const auto& primitive) { return primitive->isAt(level); });
+    };
+    if (primitives.empty() || !areAllAt(kReserved))
+        return 1;
+    return areAllAt(kResourceLinked) ? 4 : 2;
+}
+
+void tRuntime::synchronize(tStatus2&) {
+    for (const auto& primitive : getPrimitives())
+        primitive->waitForOperation();
+}
+
+u32 tRuntime::newPrimitiveID(tStatus2& status) {
+    if (status.code < 0)
+        return nKvRt100::kNoPrimitiveID;
+    const std::lock_guard list(listMutex_);
+    const auto isTaken = [&](u32 id) {
+        return id == 0 || id == nKvRt100::kNoPrimitiveID ||
+               std::any_of(primitives_.begin(), primitives_.end(),
+                           [&](const auto& primitive) { return primitive->id == id; });
+    };
+    while (isTaken(++lastPrimitiveID_)) {
+    }
+    return lastPrimitiveID_;
+}
+
+iPrimitiveSupervisor* tRuntime::beginStreamUse(u32 primitiveID, tStatus2& status) {
+    const auto primitive = status.code >= 0 ? find(primitiveID) : nullptr;
+    return primitive != nullptr ? primitive->beginStreamUse(status) : nullptr;
+}
+
+void tRuntime::endStreamUse(u32 primitiveID, tStatus2&) {
+    for (const auto& primitive : getPrimitives())
+        if (primitive->id == primitiveID && primitive->endStreamUse())
+            return;
+}
+
+void tRuntime::applyChangeList(const nKvRt100::iRuntimeSpecificationChangeList& list, tStatus2& status) {
+    if (status.code < 0)
+        return;
+    const auto* changes = dynamic_cast<const tChangeList*>(&list);
+    if (changes == nullptr)
+        return report(-89000, __LINE__, status);
+    apply(changes->getChanges(), status);
+}
+
+void tRuntime::removePrimitive(u32 primitiveID, tStatus2& status) {
+    std::vector<tChange> changes;
+    changes.push_back({tChange::kRemove, primitiveID, nullptr, {}, {}});
+    tStatus2 own;
+    apply(changes, own);
+    status.mergeStatus(own);
+}
+
+// What goes is taken out of the wiring first, and whoever stays is wired anew: nobody keeps a link to a
+// removed supervisor. New settings come while the primitives are held but unwired, when all of them accept
+// them.
+void tRuntime::apply(const std::vector<tChange>& changes, tStatus2& status) {
+    tPrimitives removed;
+    {
+        const tOperationGuard levels(levelLock_);
+        const bool isRewired = std::any_of(changes.begin(), changes.end(),
+                                           [&](const tChange& change) { return rewires(change); });
+        const tPrimitives linked = getPrimitivesAt(kLinked);
+        const tPrimitives resourceLinked = getPrimitivesAt(kResourceLinked);
+        tPrimitives added;
+        if (isRewired)
+            unlink(status);
+        work(changes, added, status);
+        if (isRewired)
+            lower(kLinked, linked, status);
+        removed = deleteRemoved(status);
+        if (isRewired) {
+            raiseAgain(kLinked, linked, status);
+            if (added.empty())
+                raiseAgain(kResourceLinked, resourceLinked, status);
+        }
+    }
+    // Without the lock of the levels, which a removal may wait for.
+    for (const auto& primitive : removed)
+        nKvRt100::tResourcePool::instance(status)->waitForRemovals(*primitive);
+}
+
+bool tRuntime::rewires(const tChange& change) {
+    const auto existing = find(change.primitiveID);
+    return existing != nullptr && existing->isAt(kLinked) &&
+           (change.kind != tChange::kUpdate || change.linksChanged != 0);
+}
+
+void tRuntime::work(const std::vector<tChange>& changes, tPrimitives& added, tStatus2& status) {
+    for (const tChange& change : changes) {
+        if (change.kind == tChange::kRemove) {
+            if (const auto existing = find(change.primitiveID))
+                remove(*existing, status);
+            continue;
+        }
+        addOrUpdate(change, added, status);
+        if (status.code >= 0)
+            continue;
+        for (const auto& primitive : added)
+            remove(*primitive, status);
+        added.clear();
+        return;
+    }
+}
+
+void tRuntime::addOrUpdate(const tChange& change, tPrimitives& added, tStatus2& status) {
+    if (status.code < 0)
+        return;
+    std::unique_ptr<iPrimitiveSettings> sent;
+    if (nKvHostSim::tHostScope::getCurrentHost() != hostName_) {
+        sent = sendSettings(*change.settings, &status.code);
+        if (sent == nullptr)
+            return;
+    }
+    const iPrimitiveSettings& settings = sent != nullptr ? *sent : *change.settings;
+
+    const auto existing = find(change.primitiveID);
+    if (existing != nullptr && (change.kind == tChange::kUpdate || existing->className == change.className))
+        return existing->deploy(settings, status);
+    if (change.kind == tChange::kUpdate)
+        return report(-50004, __LINE__, status);
+    if (existing != nullptr)
+        remove(*existing, status);
+    add(change, settings, added, status);
+}
+
+void tRuntime::add(const tChange& change, const iPrimitiveSettings& settings, tPrimitives& added,
+                   tStatus2& status) {
+    const nKvHostSim::tHostScope there(hostName_);
+    auto supervisor = nKvBroker100::createByName<iPrimitiveSupervisor>(change.className, &status.code);
+    tPrimitivePointer primitive;
+    if (!tryAllocate(&status.code, [&] {
+            primitive = std::make_shared<tPrimitive>(*this, change.primitiveID, change.className,
+                                                     std::move(supervisor));
+        }))
+        return;
+    primitive->initialize(settings, status);
+    if (status.code < 0)
+        return primitive->deleteSupervisor(status);
+    added.push_back(primitive);
+    const std::lock_guard list(listMutex_);
+    primitives_.push_back(std::move(primitive));
+}
+
+// Frees the id; the supervisor goes when the others have left their links to it.
+void tRuntime::remove(tPrimitive& primitive, tStatus2& status) {
+    primitive.settle(status);
+    if (primitive.isAt(kReserved))
+        primitive.lower(kReserved, status);
+    primitive.isRemoved = true;
+}
+
+tRuntime::tPrimitives tRuntime::deleteRemoved(tStatus2& status) {
+    tPrimitives removed = getPrimitives();
+    std::erase_if(removed, [](const auto& primitive) { return !primitive->isRemoved; });
+    for (auto primitive = removed.rbegin(); primitive != removed.rend(); ++primitive)
+        (*primitive)->deleteSupervisor(status);
+    const std::lock_guard list(listMutex_);
+    std::erase_if(primitives_, [](const auto& primitive) { return primitive->isRemoved.load(); });
+    return removed;
+}
+
+// Each for itself: one that fails leaves the others as they were.
+void tRuntime::raiseAgain(tLevel level, const tPrimitives& primitives, tStatus2& status) {
+    for (const auto& primitive : primitives) {
+        if (primitive->isRemoved || (level == kResourceLinked && !primitive->isAt(kLinked)))
+            continue;
+        tStatus2 own;
+        primitive->raise(level, *this, own);
+        status.mergeStatus(own);
+    }
+}
+
+}  // namespace nKvRt110
