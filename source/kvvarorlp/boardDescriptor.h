@@ -322,7 +322,7 @@ struct tAOCapabilityRecord {
     u32 updateDivisorOverride = 0;  // another one for several channels, when not 0
     u32 maximumDivisor;
     bool isSinglePointCapable = true;  // hardware-timed single point
-    u32 defaultMechanism = 0;          // 0 DMA, 1 interrupts, 2 programmed I/O
+    u32 defaultMechanism = 0;          // index of the data-transfer mechanisms
     const tAOClassNames* classNames;
     const tQRTAOOptions* qrtOptions = nullptr;        // 67, older boards
     const tTarselAOOptions* tarselOptions = nullptr;  // 68, newer boards
@@ -448,20 +448,20 @@ struct tAccessoryName {
 };
 
 struct tPhysicalChannelEntry {
-    std::u16string_view name;                     // 1
-    u32 kind = 0;                                 // 2
-    std::span<const u32> terminalConfigurations;  // 3, indices of terminalConfigurationCode
-    std::span<const u32> usageTypes;              // 4, indices of usageTypeCode
-    std::string_view expertName;                  // 5, device expert; empty on ports
-    bool isLine = false;                          // 6
-    i32 keyA = 0;                                 // 7, positive input selection; output; port number
-    i32 keyB = 0;                                 // 8, negative input selection; line number
-    i32 alternativeKeyB = -1;                     // 9, -1: none
-    const tAccessoryName* accessory = nullptr;    // 10
-    u32 couplings = 0;                            // 11, of inputs: bit 0 DC, bit 1 AC, bit 2 ground
-    std::string_view alias = "";                  // 12, "PFI0" on lines that are PFI terminals as well
+    std::u16string_view name;                          // 1
+    u32 kind = 0;                                      // 2
+    std::span<const u32> terminalConfigurations = {};  // 3, indices of terminalConfigurationCode
+    std::span<const u32> usageTypes = {};              // 4, indices of usageTypeCode
+    std::string_view expertName = "";                  // 5, device expert; empty on ports
+    bool isLine = false;                               // 6
+    i32 keyA = 0;                                      // 7, positive input selection; output; port number
+    i32 keyB = 0;                                      // 8, negative input selection; line number
+    i32 alternativeKeyB = -1;                          // 9, -1: none
+    const tAccessoryName* accessory = nullptr;         // 10
+    u32 couplings = 0;                                 // 11, of inputs: bit 0 DC, bit 1 AC, bit 2 ground
+    std::string_view alias = "";                       // 12, "PFI0" on lines that are PFI terminals as well
     bool isPort = false;
-    std::span<const tPhysicalChannelEntry> lines = {};  // of a port
+    std::span<const std::u16string_view> lineNames = {};  // of a port
 };
 
 // Where an input terminal is on the board's connector.
@@ -472,7 +472,6 @@ struct tPinRecord {
 };
 
 struct tPhysicalChannelDescriptor {
-    std::string_view registrarName;                          // 0
     bool hasTriggerBus = true;                               // 1
     std::span<const tPhysicalChannelEntry> aiChannels;       // 3
     std::span<const tPhysicalChannelEntry> aoChannels = {};  // 6
@@ -552,6 +551,7 @@ struct tBoardDescriptor {
     const tDIORecord* dioRecord;                          // 11
     const tEEPROMRecord* eepromRecord;                    // 12
     const tCalRecord* calRecord;                          // 13
+    std::string_view registrarName;                       // 14, 0: class name of the routable registrar
     const tPhysicalChannelDescriptor* routingRecord;      // 14
     const tCDIORecord* cdioRecord = nullptr;              // 15, null without correlated digital I/O
     const tFPGAImage* fpgaRecord = nullptr;               // 16, first FPGA, loaded at start-up

@@ -28,6 +28,18 @@ struct tScaledRange {
 // What stands for "no range chosen".
 inline constexpr tScaledRange kNoRange{};
 
+// The ranges of the boards and their calibration. Board tables name them by address.
+inline constexpr tScaledRange k50V{{-50}, {50}};
+inline constexpr tScaledRange k20V{{-20}, {20}};
+inline constexpr tScaledRange k10V{{-10}, {10}};
+inline constexpr tScaledRange k5V{{-5}, {5}};
+inline constexpr tScaledRange k2500mV{{-2500, -3}, {2500, -3}};
+inline constexpr tScaledRange k2V{{-2}, {2}};
+inline constexpr tScaledRange k1250mV{{-1250, -3}, {1250, -3}};
+inline constexpr tScaledRange k1V{{-1}, {1}};
+inline constexpr tScaledRange k500mV{{-500, -3}, {500, -3}};
+inline constexpr tScaledRange k200mV{{-200, -3}, {200, -3}};
+
 // By value: -500 x 10^-3 V equals -0.5 V, whatever the powers. Numbers of different units are unequal; two
 // that cannot be brought to one power of ten are, too, and give -50150.
 bool equalScaledNumber(const tScaledNumber& a, const tScaledNumber& b, nKvDiag100::tStatus2& status);

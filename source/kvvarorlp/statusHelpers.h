@@ -18,6 +18,7 @@ enum : i32 {
     kStatusValueOutsideTable = -50150,
     kStatusValueExceeds32Bits = -50175,
     kStatusWindowMapFailed = -50352,
+    kStatusProductNotSupported = -223747,
 };
 
 // The register layer alone takes its status by pointer: null keeps none, and an operation runs as on a clean

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "kvhostp/hostTypes.h"
+
+namespace nKvDiag100 {
+class tStatus2;
+}
+
+// Board records name terminal configurations, usages and bridges by small indices; the framework has codes of
+// its own for them. What a table lacks gives -223744 and the index one past its end or 0. An error status
+// gives the same answers.
+namespace nSylRLP100 {
+
+inline constexpr u32 kNoBridgeIndex = 4;
+inline constexpr u32 kNoTerminalConfigurationIndex = 5;  // 4 is none either, but stands in no answer
+inline constexpr u32 kNoUsageTypeIndex = 33;
+
+u32 bridgeConfigurationIndex(i32 code, const nKvDiag100::tStatus2& status);  // a code it lacks is no error
+i32 terminalConfigurationCode(u32 index, nKvDiag100::tStatus2& status);
+u32 findTerminalConfigurationIndex(i32 code, nKvDiag100::tStatus2& status);
+
+// prefix of the channel type x 1,000,000 + usage code.
+i32 usageTypeCode(u32 index, nKvDiag100::tStatus2& status);
+u32 findUsageTypeIndex(i32 channelType, i32 usage, nKvDiag100::tStatus2& status);
+
+}  // namespace nSylRLP100
