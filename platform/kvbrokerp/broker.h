@@ -145,8 +145,7 @@ inline bool tClass::isInstance(const tObject* object) const {
 template <class T>
 tObject* createBrokerObject(i32* code) {
     tObject* object = nullptr;
-    if (!hasFailed(code))
-        tryAllocate(code, [&] { object = new T(); });
+    tryAllocate(code, [&] { object = new T(); });
     return object;
 }
 
@@ -188,6 +187,14 @@ class iExternalizable : public virtual tObject {
 };
 
 class iCloneableExternalizable : public virtual iCloneable, public virtual iExternalizable {};
+
+// A copy by T's own constructor: the body of a clone that works without a registration.
+template <class T>
+std::unique_ptr<T> copyObject(const T& source, i32* code) {
+    std::unique_ptr<T> copy;
+    tryAllocate(code, [&] { copy = std::make_unique<T>(source); });
+    return copy;
+}
 
 // The body of a registered class's clone.
 template <class T>

@@ -1,0 +1,413 @@
+#include "kvdiagp/description.h"
+
+#include <algorithm>
+#include <charconv>
+#include <iterator>
+
+namespace nKvDiag100 {
+
+using nKvBroker100::castTo;
+using nKvBroker100::iCloneable;
+using nKvBroker100::iObjectReader;
+using nKvBroker100::iObjectWriter;
+using nKvBroker100::readCount;
+using nKvBroker100::tGUID;
+
+namespace {
+
+// Narrow texts are widened byte by byte.
+std::u16string widen(std::string_view text) {
+    std::u16string wide(text.size(), 0);
+    std::ranges::transform(text, wide.begin(), [](char unit) { return static_cast<u8>(unit); });
+    return wide;
+}
+
+template <class T>
+std::u16string print(T number) {
+    std::array<char, 32> text;
+    return widen({text.data(), std::to_chars(text.data(), text.data() + text.size(), number).ptr});
+}
+
+std::u16string print(f64 number) {
+    std::array<char, 32> text;
+    char* end =
+        std::to_chars(text.data(), text.data() + text.size(), number, std::chars_format::general, 15).ptr;
+    return widen({text.data(), end});
+}
+
+template <class T>
+std::u16string translate(const T& value, const iReportableTranslator& translator) {
+    if constexpr (std::is_same_v<T, std::string>)
+        return translator.translateText(widen(value));
+    else if constexpr (std::is_same_v<T, std::u16string>)
+        return translator.translateText(value);
+    else
+        return print(value);
+}
+
+// How the value types travel: one operation each.
+template <class T>
+struct tOperations;
+template <>
+struct tOperations<i32> {
+    static constexpr auto write = &iObjectWriter::writeI32;
+    static constexpr auto read = &iObjectReader::readI32;
+};
+template <>
+struct tOperations<u32> {
+    static constexpr auto write = &iObjectWriter::writeU32;
+    static constexpr auto read = &iObjectReader::readU32;
+};
+template <>
+struct tOperations<u64> {
+    static constexpr auto write = &iObjectWriter::writeU64;
+    static constexpr auto read = &iObjectReader::readU64;
+};
+template <>
+struct tOperations<f64> {
+    static constexpr auto write = &iObjectWriter::writeF64;
+    static constexpr auto read = &iObjectReader::readF64;
+};
+template <>
+struct tOperations<std::string> {
+    static constexpr auto write = &iObjectWriter::writeString;
+    static constexpr auto read = &iObjectReader::readString;
+};
+template <>
+struct tOperations<std::u16string> {
+    static constexpr auto write = &iObjectWriter::writeWideString;
+    static constexpr auto read = &iObjectReader::readWideString;
+};
+
+// Runs a translation; without memory for it the text is empty.
+template <class F>
+std::u16string makeText(tStatus2& status, F&& make) {
+    std::u16string text;
+    if (status.code >= 0 && !tryAllocate(nullptr, [&] { text = make(); }))
+        status.setStatusCode(-50352, "kvdiagp", __FILE_NAME__, __LINE__);
+    return text;
+}
+
+struct tLabel {
+    u32 number;
+    std::u16string_view text;
+};
+
+// clang-format off
+constexpr tLabel kLabels[] = {
+    {  0, u"Channel"},
+    {  1, u"Device"},
+    {  2, u"Terminal"},
+    {  5, u"Source"},
+    { 19, u"Allowed values"},
+    { 25, u"Value"},
+    { 30, u"Physical channel"},
+    { 31, u"New channel"},
+    { 36, u"Requested value"},
+    { 42, u"Allowed sources"},
+    { 43, u"Property"},
+    { 45, u"Number of channels"},
+    { 48, u"Samples per channel"},
+    { 51, u"Number of channels"},
+    { 67, u"Scan entries needed"},
+    { 68, u"Scan entries available"},
+    { 69, u"Requested channel"},
+    { 81, u"Rate"},
+    { 83, u"Value"},
+    { 84, u"Buffer size"},
+    { 85, u"Smallest number of post-trigger samples"},
+    {100, u"Other value"},
+    {108, u"Physical channel"},
+    {115, u"Maximum"},
+    {116, u"Minimum"},
+    {122, u"Property"},
+    {136, u"Highest rate"},
+    {141, u"FIFO size"},
+    {145, u"Custom scale"},
+    {153, u"Largest number of samples"},
+    {166, u"Property"},
+    {179, u"Minimum"},
+    {180, u"Maximum"},
+    {200, u"Time-out"},
+    {205, u"Largest number of post-trigger samples"},
+    {227, u"Current value"},
+    {263, u"Onboard memory in samples"},
+};
+// clang-format on
+
+std::u16string getLabel(u32 number) {
+    const tLabel* label = std::ranges::find(kLabels, number, &tLabel::number);
+    return label != std::end(kLabels) ? std::u16string(label->text) : u"Item " + print(number);
+}
+
+}  // namespace
+
+std::u16string tPlainReportableTranslator::translateText(std::u16string_view text) const {
+    return std::u16string(text);
+}
+
+std::u16string tPlainReportableTranslator::translateAttribute(i32 attributeID) const {
+    return print(attributeID);
+}
+
+std::u16string tPlainReportableTranslator::translateAttributeValue(i32, i32 value) const {
+    return print(value);
+}
+
+std::u16string tPlainReportableTranslator::translateDevice(const tGUID& device) const {
+    return widen(device.toString());
+}
+
+std::u16string tPlainReportableTranslator::getSeparator() const {
+    return u", ";
+}
+
+std::u16string tPlainReportableTranslator::getEmptyContainerText() const {
+    return u"(none)";
+}
+
+std::u16string iStatus2Description::toString(const iReportableTranslator&, tStatus2& status) const {
+    const tGUID* device = getDeviceGUID();
+    return makeText(status, [&] { return device != nullptr ? widen(device->toString()) : std::u16string(); });
+}
+
+iStatus2Description* iStatus2Description::copyInto(void*, std::size_t) const noexcept {
+    return nullptr;
+}
+
+const tGUID* iStatus2Description::getDeviceGUID() const noexcept {
+    return nullptr;
+}
+
+template <class T>
+tIntrinsicTypeReportable<T>::tIntrinsicTypeReportable(const T& value, tStatus2& status) {
+    if (status.code >= 0 && !tryAllocate(nullptr, [&] { values_.push_back(value); }))
+        status.setStatusCode(-50352, "kvdiagp", __FILE_NAME__, __LINE__);
+}
+
+template <class T>
+tIntrinsicTypeReportable<T>::tIntrinsicTypeReportable(std::vector<T> values, tStatus2& status) {
+    if (status.code >= 0)
+        values_ = std::move(values);
+}
+
+template <class T>
+bool tIntrinsicTypeReportable<T>::isEqual(const iVariantReportable& other) const {
+    auto* same = castTo<const tIntrinsicTypeReportable>(&other);
+    return same != nullptr && same->values_ == values_;
+}
+
+template <class T>
+std::u16string tIntrinsicTypeReportable<T>::toString(const iReportableTranslator& translator,
+                                                     tStatus2& status) const {
+    return makeText(status, [&] {
+        std::u16string text;
+        auto* forEmpty = castTo<const iReportableTranslatorForEmptyContainers>(&translator);
+        if (values_.empty() && forEmpty != nullptr)
+            text = forEmpty->getEmptyContainerText();
+        for (std::size_t i = 0; i < values_.size(); ++i)
+            text += (i > 0 ? translator.getSeparator() : u"") + translate(values_[i], translator);
+        return text;
+    });
+}
+
+template <class T>
+std::unique_ptr<iCloneable> tIntrinsicTypeReportable<T>::clone(i32* code) const {
+    return nKvBroker100::copyObject(*this, code);
+}
+
+template <class T>
+void tIntrinsicTypeReportable<T>::writeExternal(iObjectWriter& writer, i32* code) const {
+    writer.writeU32(static_cast<u32>(values_.size()), code);
+    for (const T& value : values_)
+        (writer.*tOperations<T>::write)(value, code);
+}
+
+template <class T>
+void tIntrinsicTypeReportable<T>::readExternal(iObjectReader& reader, i32* code) {
+    if (hasFailed(code))
+        return;
+    i32 ownCode = 0;
+    std::vector<T> values;
+    for (u32 left = readCount(reader, &ownCode); left > 0 && !hasFailed(&ownCode); --left)
+        tryAllocate(&ownCode, [&] { values.push_back((reader.*tOperations<T>::read)(&ownCode)); });
+    if (!hasFailed(&ownCode))
+        values_ = std::move(values);
+    setCode(code, ownCode);
+}
+
+template class tIntrinsicTypeReportable<i32>;
+template class tIntrinsicTypeReportable<u32>;
+template class tIntrinsicTypeReportable<u64>;
+template class tIntrinsicTypeReportable<f64>;
+template class tIntrinsicTypeReportable<std::string>;
+template class tIntrinsicTypeReportable<std::u16string>;
+
+bool tGUIDReportable::isEqual(const iVariantReportable& other) const {
+    auto* same = castTo<const tGUIDReportable>(&other);
+    return same != nullptr && same->guid_ == guid_;
+}
+
+std::u16string tGUIDReportable::toString(const iReportableTranslator& translator, tStatus2& status) const {
+    return makeText(status, [&] { return translator.translateDevice(guid_); });
+}
+
+std::unique_ptr<iCloneable> tGUIDReportable::clone(i32* code) const {
+    return nKvBroker100::copyObject(*this, code);
+}
+
+void tGUIDReportable::writeExternal(iObjectWriter& writer, i32* code) const {
+    guid_.writeExternal(writer, code);
+}
+
+void tGUIDReportable::readExternal(iObjectReader& reader, i32* code) {
+    guid_.readExternal(reader, code);
+}
+
+bool tPropertyIDReportable::isEqual(const iVariantReportable& other) const {
+    auto* same = castTo<const tPropertyIDReportable>(&other);
+    return same != nullptr && same->attributeID_ == attributeID_;
+}
+
+std::u16string tPropertyIDReportable::toString(const iReportableTranslator& translator,
+                                               tStatus2& status) const {
+    return makeText(status, [&] { return translator.translateAttribute(attributeID_); });
+}
+
+std::unique_ptr<iCloneable> tPropertyIDReportable::clone(i32* code) const {
+    return nKvBroker100::copyObject(*this, code);
+}
+
+void tPropertyIDReportable::writeExternal(iObjectWriter& writer, i32* code) const {
+    writer.writeI32(attributeID_, code);
+}
+
+void tPropertyIDReportable::readExternal(iObjectReader& reader, i32* code) {
+    attributeID_ = reader.readI32(code);
+}
+
+bool tEnumPropertyReportable::isEqual(const iVariantReportable& other) const {
+    auto* same = castTo<const tEnumPropertyReportable>(&other);
+    return same != nullptr && same->attributeID_ == attributeID_ && same->value_ == value_;
+}
+
+std::u16string tEnumPropertyReportable::toString(const iReportableTranslator& translator,
+                                                 tStatus2& status) const {
+    return makeText(status, [&] { return translator.translateAttributeValue(attributeID_, value_); });
+}
+
+std::unique_ptr<iCloneable> tEnumPropertyReportable::clone(i32* code) const {
+    return nKvBroker100::copyObject(*this, code);
+}
+
+void tEnumPropertyReportable::writeExternal(iObjectWriter& writer, i32* code) const {
+    writer.writeI32(attributeID_, code);
+    writer.writeI32(value_, code);
+}
+
+void tEnumPropertyReportable::readExternal(iObjectReader& reader, i32* code) {
+    attributeID_ = reader.readI32(code);
+    value_ = reader.readI32(code);
+}
+
+tStatus2Description::tStatus2Description(const tStatus2Description& other)
+    : header_(other.header_), line_(other.line_) {
+    items_.reserve(other.items_.size());
+    for (const tReportItem& item : other.items_) {
+        auto value = nKvBroker100::takeAs<iVariantReportable>(item.value->clone(nullptr), nullptr);
+        if (value == nullptr)
+            throw std::bad_alloc();
+        items_.push_back({item.number, item.line, std::move(value)});
+    }
+}
+
+tStatus2Description& tStatus2Description::operator=(const tStatus2Description& other) {
+    tStatus2Description copy(other);
+    header_ = copy.header_;
+    line_ = copy.line_;
+    items_ = std::move(copy.items_);
+    return *this;
+}
+
+void tStatus2Description::addReportItem(u32 number, const iVariantReportable& value, tStatus2& status) {
+    if (status.code < 0)
+        return;
+    auto copy = nKvBroker100::takeAs<iVariantReportable>(value.clone(nullptr), nullptr);
+    if (copy == nullptr || !tryAllocate(nullptr, [&] { items_.push_back({number, line_, std::move(copy)}); }))
+        status.setStatusCode(-50352, "kvdiagp", __FILE_NAME__, __LINE__);
+}
+
+void tStatus2Description::addNewLine(tStatus2& status) {
+    if (status.code >= 0)
+        ++line_;
+}
+
+bool tStatus2Description::hasReportItem(u32 number) const {
+    return std::ranges::find(items_, number, &tReportItem::number) != items_.end();
+}
+
+std::u16string tStatus2Description::toString(const iReportableTranslator& translator,
+                                             tStatus2& status) const {
+    return makeText(status, [&] {
+        std::u16string text;
+        const tReportItem* previous = nullptr;
+        for (const tReportItem& item : items_) {
+            if (previous != nullptr)
+                text += previous->line == item.line ? u"; " : u"\n";
+            text += getLabel(item.number) + u": " + item.value->toString(translator, status);
+            previous = &item;
+        }
+        return text;
+    });
+}
+
+const tGUID* tStatus2Description::getDeviceGUID() const noexcept {
+    for (const tReportItem& item : items_)
+        if (auto* device = castTo<const tGUIDReportable>(item.value.get());
+            device != nullptr && item.number == 1)
+            return &device->getValue();
+    return nullptr;
+}
+
+nKvBroker100::tClass tStatus2Description::getClass(i32*) const {
+    return nKvBroker100::staticGetClass<tStatus2Description>();
+}
+
+std::unique_ptr<iCloneable> tStatus2Description::clone(i32* code) const {
+    return nKvBroker100::copyObject(*this, code);
+}
+
+void tStatus2Description::writeExternal(iObjectWriter& writer, i32* code) const {
+    writer.writeU32(header_, code);
+    writer.writeU32(static_cast<u32>(items_.size()), code);
+    for (const tReportItem& item : items_) {
+        writer.writeU32(item.number, code);
+        writer.writeU32(item.line, code);
+        writeObject(writer, item.value.get(), code);
+    }
+}
+
+void tStatus2Description::readExternal(iObjectReader& reader, i32* code) {
+    if (hasFailed(code))
+        return;
+    i32 ownCode = 0;
+    tStatus2Description read(reader.readU32(&ownCode));
+    for (u32 left = readCount(reader, &ownCode); left > 0 && !hasFailed(&ownCode); --left) {
+        tReportItem item{reader.readU32(&ownCode), reader.readU32(&ownCode),
+                         nKvBroker100::readObject<iVariantReportable>(reader, &ownCode)};
+        if (item.value == nullptr) {
+            setCode(&ownCode, -50150);
+            break;
+        }
+        read.line_ = item.line;
+        tryAllocate(&ownCode, [&] { read.items_.push_back(std::move(item)); });
+    }
+    if (!hasFailed(&ownCode)) {
+        header_ = read.header_;
+        line_ = read.line_;
+        items_ = std::move(read.items_);
+    }
+    setCode(code, ownCode);
+}
+
+}  // namespace nKvDiag100
