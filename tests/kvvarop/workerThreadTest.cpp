@@ -79,6 +79,7 @@ TEST(WorkerThread, StartsAgainAfterItsEnd) {
     tStatus2 status;
     tStepWorker worker(status, 1);
     for (u32 run = 1; run <= 3; ++run) {
+        worker.reset(status);
         worker.stop(status);
         EXPECT_TRUE(worker.isEnding());
         EXPECT_EQ(0u, worker.waitForDone(5000, status)) << "nobody waits for an ended worker";
