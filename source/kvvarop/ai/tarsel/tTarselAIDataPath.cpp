@@ -1,0 +1,30 @@
+#include "kvvarop/ai/tarsel/tTarselAIDataPath.h"
+
+#include "kvvarop/lookupSelectCode.h"
+#include "kvvarop/pollUntil.h"
+
+using nKvDiag100::tStatus2;
+
+namespace nSylP100 {
+
+namespace nTarsel = nSylRLP100::nTarsel;
+
+void tTarselAIDataPath::selectDMAChannel(u32 channel, tStatus2& status) {
+    map_.writeField(nTarsel::kAIDMASelect, lookupSelectCode(channel), &status, true);
+    map_.synchronize(&status);
+}
+
+void tTarselAIDataPath::awaitLastConversion() {
+    tStatus2 dropped;
+    pollUntil([&] { return map_.readField(nTarsel::kConversionActive, &dropped) == 0; }, 10, kMilliseconds,
+              dropped);
+}
+
+void tTarselAIDataPath::releaseLastWords(tStatus2& status) {
+    boardMap_.setField(nTarsel::kAIFIFOLowLevel, 0, &status);
+    boardMap_.setField(nTarsel::kAIFIFOHighLevel, 3, &status);
+    boardMap_.flush(nTarsel::kAIFIFODMALevels, &status);
+    boardMap_.synchronize(&status);
+}
+
+}  // namespace nSylP100
