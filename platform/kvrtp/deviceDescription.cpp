@@ -21,9 +21,7 @@ const nKvBroker100::tGUID* tStatus2DescriptionDeviceGUID::getDeviceGUID() const 
 }
 
 std::unique_ptr<nKvBroker100::iCloneable> tStatus2DescriptionDeviceGUID::clone(i32* code) const {
-    std::unique_ptr<tStatus2DescriptionDeviceGUID> copy;
-    tryAllocate(code, [&] { copy = std::make_unique<tStatus2DescriptionDeviceGUID>(*this); });
-    return copy;
+    return nKvBroker100::copyObject(*this, code);
 }
 
 void tStatus2DescriptionDeviceGUID::writeExternal(nKvBroker100::iObjectWriter& writer, i32* code) const {

@@ -6,13 +6,6 @@ namespace nKvRt100 {
 
 namespace {
 
-template <class T>
-std::unique_ptr<nKvBroker100::iCloneable> copyOf(const T& source, i32* code) {
-    std::unique_ptr<T> copy;
-    tryAllocate(code, [&] { copy = std::make_unique<T>(source); });
-    return copy;
-}
-
 void setText(std::string& target, std::string_view text, nKvDiag100::tStatus2& status) {
     std::string copy;
     if (tryAllocate(&status.code, [&] { copy = text; }))
@@ -69,7 +62,7 @@ u32 tGUIDIdentifier::equalTo(const iResourceIdentifier& other) const {
 }
 
 std::unique_ptr<nKvBroker100::iCloneable> tGUIDIdentifier::clone(i32* code) const {
-    return copyOf(*this, code);
+    return nKvBroker100::copyObject(*this, code);
 }
 
 void tGUIDIdentifier::writeExternal(nKvBroker100::iObjectWriter& writer, i32* code) const {
@@ -124,7 +117,7 @@ u32 tGeneralIdentifier::equalTo(const iResourceIdentifier& other) const {
 }
 
 std::unique_ptr<nKvBroker100::iCloneable> tGeneralIdentifier::clone(i32* code) const {
-    return copyOf(*this, code);
+    return nKvBroker100::copyObject(*this, code);
 }
 
 void tGeneralIdentifier::writeExternal(nKvBroker100::iObjectWriter& writer, i32* code) const {
@@ -162,7 +155,7 @@ u32 tStringIdentifier::equalTo(const iResourceIdentifier& other) const {
 }
 
 std::unique_ptr<nKvBroker100::iCloneable> tStringIdentifier::clone(i32* code) const {
-    return copyOf(*this, code);
+    return nKvBroker100::copyObject(*this, code);
 }
 
 void tStringIdentifier::writeExternal(nKvBroker100::iObjectWriter& writer, i32* code) const {
@@ -196,7 +189,7 @@ u32 tNumberIdentifier::equalTo(const iResourceIdentifier& other) const {
 }
 
 std::unique_ptr<nKvBroker100::iCloneable> tNumberIdentifier::clone(i32* code) const {
-    return copyOf(*this, code);
+    return nKvBroker100::copyObject(*this, code);
 }
 
 void tNumberIdentifier::writeExternal(nKvBroker100::iObjectWriter& writer, i32* code) const {
@@ -230,7 +223,7 @@ u32 tMaskedIdentifier::equalTo(const iResourceIdentifier& other) const {
 }
 
 std::unique_ptr<nKvBroker100::iCloneable> tMaskedIdentifier::clone(i32* code) const {
-    return copyOf(*this, code);
+    return nKvBroker100::copyObject(*this, code);
 }
 
 void tMaskedIdentifier::writeExternal(nKvBroker100::iObjectWriter& writer, i32* code) const {

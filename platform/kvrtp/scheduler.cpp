@@ -5,9 +5,7 @@ namespace nKvSync100 {
 using nKvDiag100::tStatus2;
 
 std::unique_ptr<nKvBroker100::iCloneable> tSchedulerActionSettings::clone(i32* code) const {
-    std::unique_ptr<tSchedulerActionSettings> copy;
-    tryAllocate(code, [&] { copy = std::make_unique<tSchedulerActionSettings>(*this); });
-    return copy;
+    return nKvBroker100::copyObject(*this, code);
 }
 
 tSchedulerActionSupervisor::tSchedulerActionSupervisor() : fired_(syncOpen({.kind = kSyncEvent}, nullptr)) {}

@@ -7,6 +7,7 @@
 
 #include "kvdiagp/description.h"
 #include "kvdiagp/registerClasses.h"
+#include "kvhostp/tInterruptLevel.h"
 
 using namespace nKvBroker100;
 using namespace nKvDiag100;
@@ -83,6 +84,8 @@ TEST(Status, AnErrorStaysAndAWarningGivesWayToAnErrorOnly) {
 
 TEST(Status, NothingIsAllocatedWhereAnInterruptMayReport) {
     const tDeviceDescription description(kDevice);
+    const tStatus2Description items = makeItems({25});
+    tInterruptLevel interrupt;
     nKvHostSim::tAllocationLimit limit(0);
     const u32 before = allocations;
     {
@@ -94,6 +97,12 @@ TEST(Status, NothingIsAllocatedWhereAnInterruptMayReport) {
         tStatus2 copy(other);
         EXPECT_EQ(*copy.getDescription()->getDeviceGUID(), kDevice);
         EXPECT_NE(copy.getDescription(), other.getDescription());
+
+        // What could only be copied by allocating is left out.
+        clean.clear();
+        clean.setStatusCodeWithDescription(-200077, items, "sylrp", "tSource", 12);
+        EXPECT_EQ(clean.code, -200077);
+        EXPECT_EQ(clean.getDescription(), nullptr);
     }
     EXPECT_EQ(allocations, before);
 }

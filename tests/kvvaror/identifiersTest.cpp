@@ -1,0 +1,42 @@
+#include <gtest/gtest.h>
+
+#include "kvvaror/tVaro_GUIDIdentifier.h"
+
+using namespace nKvBroker100;
+using nSylR100::tVaro_GUIDIdentifier;
+
+namespace {
+
+TEST(GUIDIdentifier, MeansTheDeviceHoweverItIsNamed) {
+    const tGUID guid(std::array<u32, 4>{1, 2, 3, 4}), other(std::array<u32, 4>{1, 2, 3, 5});
+    const tVaro_GUIDIdentifier identifier(guid);
+    EXPECT_TRUE(identifier.equalTo(tVaro_GUIDIdentifier(guid)));
+    EXPECT_TRUE(identifier.equalTo(nKvRt100::tGUIDIdentifier(guid)));
+    EXPECT_TRUE(identifier.equalTo(nKvRt100::tGeneralIdentifier(guid, "ai", 3)));
+    EXPECT_TRUE(nKvRt100::tGUIDIdentifier(guid).equalTo(identifier));
+    EXPECT_FALSE(identifier.equalTo(tVaro_GUIDIdentifier(other)));
+    EXPECT_FALSE(identifier.equalTo(nKvRt100::tGeneralIdentifier(other, "ai", 3)));
+    EXPECT_FALSE(identifier.equalTo(nKvRt100::tNumberIdentifier(identifier.getHashCode())));
+}
+
+TEST(GUIDIdentifier, ReadsPastExtensionsAndStopsWhereTheStreamEnds) {
+    const tGUID guid(std::array<u32, 4>{1, 2, 3, 4});
+    tBufferObjectWriter writer;
+    writer.writeU32(2, nullptr);
+    writer.writeU32(7, nullptr);
+    writer.writeU32(8, nullptr);
+    guid.writeExternal(writer, nullptr);
+    tBufferObjectReader reader(writer.getBytes());
+    tVaro_GUIDIdentifier identifier;
+    i32 code = 0;
+    identifier.readExternal(reader, &code);
+    EXPECT_EQ(code, 0);
+    EXPECT_TRUE(identifier.equalTo(tVaro_GUIDIdentifier(guid)));
+
+    tBufferObjectReader cut(writer.getBytes().first(12));
+    identifier.readExternal(cut, &code);
+    EXPECT_EQ(code, -50150);
+    EXPECT_TRUE(identifier.equalTo(tVaro_GUIDIdentifier(guid)));
+}
+
+}  // namespace
