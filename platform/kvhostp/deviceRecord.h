@@ -13,8 +13,8 @@ struct tDeviceRecord {
     u32 busTag = kTagPCI;
     u32 kindTag = 0;
     u32 parentID = 0xFFFFFFFF;
-    tDeviceClassFilter deviceClass;
-    tHostGUID guid;
+    tDeviceClassFilter deviceClass = {};
+    tHostGUID guid = {};
     tSimulatedBoard* board = nullptr;  // borrowed; null: plain zeroed memory behind every window
     u32 memorySize = 0x10000;          // per space, without a board
     u32 dmaChannels = 8;

@@ -47,7 +47,7 @@ class iObserverDeviceStopped {
 
 // Exactly one of the two observers is set.
 struct tRegistration {
-    tDeviceClassFilter filter;
+    tDeviceClassFilter filter = {};
     iObserverDeviceStarted* started = nullptr;
     iObserverDeviceStopped* stopped = nullptr;
     bool operator==(const tRegistration&) const = default;

@@ -25,6 +25,7 @@ class tSimulatedWindow {
   private:
     friend u32 readWindow(std::uintptr_t, u32);
     friend void writeWindow(std::uintptr_t, u32, u32);
+    static const tSimulatedWindow* find(std::uintptr_t address, u32 width);
 
     tSimulatedBoard& board_;
     const u32 space_;

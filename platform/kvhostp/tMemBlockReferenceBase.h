@@ -22,6 +22,5 @@ class tMemBlockReferenceBase {
   private:
     u8* memory_ = nullptr;
     u32 size_ = 0;
-    u32 alignment_ = 0;
     u32 physicalAddress_ = 0;
 };

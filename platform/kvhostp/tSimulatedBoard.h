@@ -30,6 +30,9 @@ class [[nodiscard]] tBoardChange {
 
   private:
     friend class tSimulatedBoard;
+    friend class tSimulatedBus;
+    friend u32 readWindow(std::uintptr_t, u32);
+    friend void writeWindow(std::uintptr_t, u32, u32);
     explicit tBoardChange(tSimulatedBoard& board);
     tSimulatedBoard& board_;
 };
@@ -68,8 +71,15 @@ class tSimulatedBoard {
     friend class tBoardChange;
     friend class tSimulatedBus;
     friend class tSimulatedWindow;
+    friend u32 readWindow(std::uintptr_t, u32);
+    friend void writeWindow(std::uintptr_t, u32, u32);
+
+    u32 getSizeOf(u32 space);
+    u64 advanceTo(u64 now);
+    void log(tRegisterAccess access);
 
     std::mutex lock_;
+    u64 present_ = ~u64{0};  // to which the board was last advanced
     tSimulatedBus* bus_ = nullptr;
     bool isLogging_ = false;
     std::vector<tRegisterAccess> log_;
