@@ -15,6 +15,7 @@ namespace nSylRLP100 {
 namespace {
 
 using namespace nBoards;
+using enum tVariantTag;
 
 // What the PCI and the PXI board of a model share.
 struct tModel {
@@ -31,20 +32,18 @@ struct tModel {
 };
 
 // clang-format off
-constexpr auto kLeg = tVariantTag::kLeg;
-constexpr auto kLpl = tVariantTag::kLpl;
-constexpr auto kPell = tVariantTag::kPell;
-constexpr tModel kR740{kLeg,             "Device_Pinouts::R740_Pinout.html", kR740Input, &kLegOutput,  kLegDIO,  nullptr,      kLegEEPROM,    kLegCalibration,   kR740Channels};
-constexpr tModel kR741{kLeg,             "Device_Pinouts::R741_Pinout.html", kR741Input, &kLegOutput,  kLegDIO,  nullptr,      kLegEEPROM,    kLegCalibration,   kR741Channels};
-constexpr tModel kR745{kLpl,             "Device_Pinouts::R745_Pinout.html", kR745Input, &kR745Output, kLplDIO,  &kQRTCDIO,    kR745EEPROM,   kR745Calibration,  kLplChannels};
-constexpr tModel kR750{kLpl,             "Device_Pinouts::R750_Pinout.html", kR750Input, &kR750Output, kLplDIO,  &kQRTCDIO,    kR750EEPROM,   kR750Calibration,  kLplChannels};
-constexpr tModel kR752{kPell,            "Device_Pinouts::R752_Pinout.html", kR752Input, nullptr,      kLplDIO,  &kQRTCDIO,    kPellEEPROM,   kPell4Calibration, kPell4Channels, &kR762Image};
-constexpr tModel kR753{kPell,            "Device_Pinouts::R753_Pinout.html", kR753Input, nullptr,      kLplDIO,  &kQRTCDIO,    kPellEEPROM,   kPell8Calibration, kPell8Channels, &kR763Image};
-constexpr tModel kR762{kPell,            "Device_Pinouts::R762_Pinout.html", kR762Input, nullptr,      kLplDIO,  &kQRTCDIO,    kPellEEPROM,   kPell4Calibration, kPell4Channels, &kR762Image};
-constexpr tModel kR763{kPell,            "Device_Pinouts::R763_Pinout.html", kR763Input, nullptr,      kLplDIO,  &kQRTCDIO,    kPellEEPROM,   kPell8Calibration, kPell8Channels, &kR763Image};
-constexpr tModel kR773{tVariantTag::kNP, "Device_Pinouts::R773_Pinout.html", kR773Input, nullptr,      kLegDIO,  nullptr,      kR773EEPROM,   kR773Calibration,  kR773Channels};
-constexpr tModel kR784{tVariantTag::kNP2, "Device_Pinouts::R784_Pinout.html", kR784Input, &kR784Output, kR784DIO, nullptr,     kTarselEEPROM, kR784Calibration,  kR784Channels};
-constexpr tModel kR754{tVariantTag::kNP2, "Device_Pinouts::R754_Pinout.html", kR754Input, &kR754Output, kR754DIO, &kTarselCDIO, kTarselEEPROM, kR754Calibration, kR754Channels};
+//                     variant help topic                          AI          AO            digital   correlated    EEPROM         calibration        channels        first FPGA
+constexpr tModel kR740{kLeg,   "Device_Pinouts::R740_Pinout.html", kR740Input, &kLegOutput,  kLegDIO,  nullptr,      kLegEEPROM,    kLegCalibration,   kR740Channels};
+constexpr tModel kR741{kLeg,   "Device_Pinouts::R741_Pinout.html", kR741Input, &kLegOutput,  kLegDIO,  nullptr,      kLegEEPROM,    kLegCalibration,   kR741Channels};
+constexpr tModel kR745{kLpl,   "Device_Pinouts::R745_Pinout.html", kR745Input, &kR745Output, kLplDIO,  &kQRTCDIO,    kR745EEPROM,   kR745Calibration,  kLplChannels};
+constexpr tModel kR750{kLpl,   "Device_Pinouts::R750_Pinout.html", kR750Input, &kR750Output, kLplDIO,  &kQRTCDIO,    kR750EEPROM,   kR750Calibration,  kLplChannels};
+constexpr tModel kR752{kPell,  "Device_Pinouts::R752_Pinout.html", kR752Input, nullptr,      kLplDIO,  &kQRTCDIO,    kPellEEPROM,   kPell4Calibration, kPell4Channels, &kR762Image};
+constexpr tModel kR753{kPell,  "Device_Pinouts::R753_Pinout.html", kR753Input, nullptr,      kLplDIO,  &kQRTCDIO,    kPellEEPROM,   kPell8Calibration, kPell8Channels, &kR763Image};
+constexpr tModel kR762{kPell,  "Device_Pinouts::R762_Pinout.html", kR762Input, nullptr,      kLplDIO,  &kQRTCDIO,    kPellEEPROM,   kPell4Calibration, kPell4Channels, &kR762Image};
+constexpr tModel kR763{kPell,  "Device_Pinouts::R763_Pinout.html", kR763Input, nullptr,      kLplDIO,  &kQRTCDIO,    kPellEEPROM,   kPell8Calibration, kPell8Channels, &kR763Image};
+constexpr tModel kR773{kNP,    "Device_Pinouts::R773_Pinout.html", kR773Input, nullptr,      kLegDIO,  nullptr,      kR773EEPROM,   kR773Calibration,  kR773Channels};
+constexpr tModel kR784{kNP2,   "Device_Pinouts::R784_Pinout.html", kR784Input, &kR784Output, kR784DIO, nullptr,      kTarselEEPROM, kR784Calibration,  kR784Channels};
+constexpr tModel kR754{kNP2,   "Device_Pinouts::R754_Pinout.html", kR754Input, &kR754Output, kR754DIO, &kTarselCDIO, kTarselEEPROM, kR754Calibration,  kR754Channels};
 // clang-format on
 
 constexpr tBoardDescriptor makeBoard(std::string_view name, u32 productID, const tModel& model) {
@@ -72,8 +71,7 @@ constexpr tBoardDescriptor makeQRT(std::string_view name, u32 productID, const t
                                    const tBusRecord& bus, bool hasPLL = false) {
     tBoardDescriptor board = makeBoard(name, productID, model);
     board.generationTag = tGenerationTag::kQRT;
-    board.qrtRecord =
-        model.variant == kLeg || model.variant == tVariantTag::kNP ? &kQRTWithoutBlocks : &kQRTWithBlocks;
+    board.qrtRecord = model.variant == kLeg || model.variant == kNP ? &kQRTWithoutBlocks : &kQRTWithBlocks;
     board.registrarName =
         bus.kind == tBusKind::kPCI ? "nSylR100::tPCIRoutableRegistrar" : "nSylR100::tPXIRoutableRegistrar";
     if (model.variant == kLeg || model.variant == kLpl)
