@@ -1,0 +1,39 @@
+#pragma once
+
+#include "kvvarop/ai/tBaseAIDeviceFIFO.h"
+#include "kvvarorlp/tTarselInterruptDispatcher.h"
+#include "kvvarorlp/tTarselSylvar.h"
+
+namespace nSylP100 {
+
+class tTarselSylvarAIDeviceFIFO final : public tBaseAIDeviceFIFO {
+  public:
+    tTarselSylvarAIDeviceFIFO(const tGeometry& geometry, nSylRLP100::nTarsel::tTarselSylvar& board,
+                              nSylRLP100::tTarselInterruptDispatcher& dispatcher,
+                              nKvDiag100::tStatus2& status);
+
+    u32 read(u16* destination, u32 count, nKvDiag100::tStatus2& status) override;
+    u32 readWords(u16* destination, u32 count, nKvDiag100::tStatus2& status) override;
+    bool isEmpty(nKvDiag100::tStatus2& status, bool countsSingleSample) override;
+    bool isFull(nKvDiag100::tStatus2& status) override;
+    bool isHalfFull(nKvDiag100::tStatus2& status) override;
+    bool hasOverflowed(nKvDiag100::tStatus2& status) override;
+    void clear(nKvDiag100::tStatus2& status) override;
+
+    u32 getDataInterruptCondition(nKvDiag100::tStatus2& status) override;
+    void setDataInterruptCondition(u32 condition, nKvDiag100::tStatus2& status, bool flushesNow) override;
+    void flushLevels(nKvDiag100::tStatus2& status) override;
+
+  private:
+    void programPacking(nKvDiag100::tStatus2& status) override;
+    void requestEmpty(bool on, nKvDiag100::tStatus2& status);
+    u32 getDepth() const { return geometry_.size / geometry_.wordSize; }
+
+    nSylRLP100::nTarsel::tTarselSylvar& board_;
+    u32 condition_ = kNotEmpty;
+    // The second half of a word whose first half was wanted alone.
+    u16 heldSample_ = 0;
+    bool holdsSample_ = false;
+};
+
+}  // namespace nSylP100

@@ -1,0 +1,177 @@
+#include "kvvarop/ai/tarsel/tTarselSylvarAIScanningFrontEndPrimitive.h"
+
+#include <algorithm>
+
+#include "kvvarop/pollUntil.h"
+#include "kvvarorlp/boardLookups.h"
+
+namespace nSylP100 {
+
+using namespace nSylRLP100::nTarsel;
+using nKvDiag100::tStatus2;
+using nSylRLP100::raise;
+
+namespace {
+
+constexpr char kUnit[] = "tTarselSylvarAIScanningFrontEndPrimitive";
+constexpr i32 kStatusHardwareTimeout = -50400;
+
+// clang-format off
+constexpr tTarselInputs::tInternal kStandardInputs[] = {
+    {257, 257,  3}, {257, 272, 11},
+    {261, 257,  2}, {261, 272, 10},
+    {271, 257,  4},
+    {272, 257,  5},
+    {300, 256,  1}, {301, 256,  0},
+};
+constexpr tTarselInputs::tInternal kIsolatedInputs[] = {
+    {257, 257,  0}, {257, 272,  5},
+    {261, 257,  2}, {261, 272,  7},
+    {264, 257,  1},
+    {272, 257,  4}, {272, 272,  6},
+};
+// clang-format on
+
+}  // namespace
+
+constexpr tTarselInputs tTarselInputs::kStandard{.internal = kStandardInputs, .hasIdleCode = true};
+constexpr tTarselInputs tTarselInputs::kIsolated{.internal = kIsolatedInputs, .ownOutput = 332};
+
+tTarselSylvarAIScanningFrontEndPrimitive::tTarselSylvarAIScanningFrontEndPrimitive(
+    const nSylRLP100::tAIRecord& record, const tTarselInputs& inputs, tTarsel& map, tTarselSylvar& board,
+    tStatus2& status)
+    : caps_(*record.converter->frontEnd),
+      inputs_(inputs),
+      map_(map),
+      board_(board),
+      ranges_(record.channelCount, nullptr) {
+    state_.set(tPrimitiveState::kChanged);
+    setIdleConfiguration(status);
+}
+
+void tTarselSylvarAIScanningFrontEndPrimitive::uncommit(tStatus2& status) {
+    nSylRLP100::runMerged(status, [this](tStatus2& own) { board_.synchronize(&own); });
+    state_.set(tPrimitiveState::kChanged);
+}
+
+void tTarselSylvarAIScanningFrontEndPrimitive::programChannels(tStatus2& status) {
+    map_.writeRegister(kAIFrontEndStart, 1, &status);
+    map_.writeRegister(kAIFrontEndSetup, 0x41C0, &status);
+    board_.writeDirect(kScanListReset, 1, &status);
+    waitForScanList(status);
+
+    tSelection selection;
+    for (const tAIChannelEntry& entry : getChannels()) {
+        select(entry, selection);
+        programChannel(entry, status);
+    }
+    if (selection.isInternal)
+        connect(selection, status);
+    else
+        returnToConnector(status);
+    waitForScanList(status);
+    if (!skipsSettling)
+        settling_.wait(status);
+}
+
+void tTarselSylvarAIScanningFrontEndPrimitive::select(const tAIChannelEntry& entry,
+                                                      tSelection& selection) const {
+    const i32 positive = entry.positiveInput;
+    const i32 negative = entry.negativeInput;
+    if (inputs_.ownOutput != tTarselInputs::kNone && positive == inputs_.ownOutput) {
+        selection.isInternal = true;
+        selection.isOwnOutput = true;
+        return;
+    }
+    bool isInternal = false;
+    for (const tTarselInputs::tInternal& input : inputs_.internal) {
+        if (input.positive != positive)
+            continue;
+        isInternal = true;
+        if (input.negative == negative)
+            selection.code = input.code;
+    }
+    if (isInternal)
+        selection.isInternal = true;
+    else if (negative == positive + 8)
+        selection.isInternal = false;
+}
+
+void tTarselSylvarAIScanningFrontEndPrimitive::programChannel(const tAIChannelEntry& entry,
+                                                              tStatus2& status) {
+    if (status.code < 0)
+        return;
+    if (entry.channel >= ranges_.size()) {
+        raise(status, nSylRLP100::kStatusValueOutsideTable, kUnit, __LINE__);
+        return;
+    }
+    u16 gainCode = 0;
+    u16 auxCode = 0;
+    nSylRLP100::findRangeCodes(caps_, &entry.range, gainCode, auxCode, status);
+    const nSylRLP100::tScaledRange*& current = ranges_[entry.channel];
+    if (!nSylRLP100::rangesEqual(current, &entry.range, status)) {
+        current = nSylRLP100::findSupportedRange(caps_, &entry.range, status);
+        settling_.note(caps_.settleTimes->rangeChange);
+    }
+    board_.writeDirect(kScanEntryChannel, entry.channel, &status);
+    board_.writeField(kScanEntryRange, gainCode, &status, true);
+}
+
+// ---- What the channels see
+
+void tTarselSylvarAIScanningFrontEndPrimitive::connect(const tSelection& selection, tStatus2& status) {
+    if (selection.code != inputCode_)
+        settling_.note(caps_.settleTimes->configurationChange);
+    inputCode_ = -1;
+    if (!selection.isOwnOutput && board_.readField(kIsInOwnOutputMode, &status) != 0)
+        leaveModes(status);
+    if (board_.readField(kIsInInternalMode, &status) == 0)
+        enterMode(kEnterInternalMode, status);
+    if (selection.isOwnOutput && board_.readField(kIsInOwnOutputMode, &status) == 0)
+        enterMode(kEnterOwnOutputMode, status);
+    board_.writeField(kInputCode, selection.code, &status);
+    if (status.code >= 0)
+        inputCode_ = selection.code;
+}
+
+void tTarselSylvarAIScanningFrontEndPrimitive::returnToConnector(tStatus2& status) {
+    inputCode_ = -1;
+    if (board_.readField(kIsInInternalMode, &status) != 0)
+        leaveModes(status);
+}
+
+void tTarselSylvarAIScanningFrontEndPrimitive::enterMode(tBoardField mode, tStatus2& status) {
+    board_.writeField(mode, 1, &status);
+    waitForMode(status);
+    settling_.note(caps_.settleTimes->normalMode);
+}
+
+void tTarselSylvarAIScanningFrontEndPrimitive::leaveModes(tStatus2& status) {
+    setIdleConfiguration(status);
+    waitForMode(status);
+    settling_.note(caps_.settleTimes->calibrationMode);
+}
+
+void tTarselSylvarAIScanningFrontEndPrimitive::setIdleConfiguration(tStatus2& status) {
+    board_.writeField(kLeaveInputModes, 1, &status);
+    if (inputs_.hasIdleCode)
+        board_.writeField(kInputCode, 3, &status);
+}
+
+// ---- What the hardware takes its time for
+
+void tTarselSylvarAIScanningFrontEndPrimitive::waitForScanList(tStatus2& status) {
+    constexpr u32 kTimeout = 10;
+    if (!pollUntil([&] { return board_.readField(kIsScanListBusy, &status) == 0; }, kTimeout, kMilliseconds,
+                   status))
+        raise(status, kStatusHardwareTimeout, kUnit, __LINE__);
+}
+
+void tTarselSylvarAIScanningFrontEndPrimitive::waitForMode(tStatus2& status) {
+    constexpr u32 kTimeout = 300;
+    if (!pollUntil([&] { return board_.readField(kIsInputModeBusy, &status) == 0; }, kTimeout, kMilliseconds,
+                   status))
+        raise(status, kStatusHardwareTimeout, kUnit, __LINE__);
+}
+
+}  // namespace nSylP100

@@ -1,0 +1,43 @@
+#include <gtest/gtest.h>
+
+#include "kvvarop/enumTranslators.h"
+
+namespace {
+
+using namespace nSylP100::nTranslators;
+
+TEST(EnumTranslators, AValueIsTakenOverTranslatedOrRefused) {
+    constexpr i32 kRefused = -50150;
+    const struct {
+        const nSylP100::tTranslator& translator;
+        u32 value, code;
+        i32 status;
+    } cases[] = {
+        {kTarselAITiming.siTimebase, 0, 28, 0},
+        {kTarselAITiming.siTimebase, 17, 17, 0},
+        {kTarselAITiming.siTimebase, 18, 0, kRefused},
+        {kTarselAITiming.siTimebase, 28, 0, kRefused},
+        {kTarselAITiming.startTrigger, 31, 31, 0},
+        {kTarselAITiming.startTrigger, 32, 0, kRefused},
+        {kTarselAITiming.stopSource, 18, 0, kRefused},
+        {kTarselAITiming.stopSource, 31, 31, 0},
+        {kQRTAITiming.sampleClock, 18, 18, 0},
+        {kQRTAITiming.sampleClock, 19, 0, kRefused},
+        {kTarselTriggerSource, 3, 2, 0},
+        {kTarselTriggerSource, 4, 1, kRefused},
+        {kTriggerMode, 0, 0, 0},
+        {kTriggerMode, 4, 6, 0},
+        {kPLLReference, 0, 11, kRefused},
+        {kPLLReference, 8, 27, 0},
+        {kHSDACReference, 0, 0, 0},
+        {kHSDACReference, 1, 0, kRefused},
+        {kHSDACReference, 2, 1, 0},
+    };
+    for (const auto& row : cases) {
+        nKvDiag100::tStatus2 status;
+        EXPECT_EQ(row.translator(row.value, status), row.code) << row.value;
+        EXPECT_EQ(status.code, row.status) << row.value;
+    }
+}
+
+}  // namespace

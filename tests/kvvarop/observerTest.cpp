@@ -1,0 +1,99 @@
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "kvvarop/steps.h"
+#include "kvvarop/tObserverList.h"
+
+using nKvDiag100::tStatus2;
+
+namespace {
+
+struct tProducer {
+    bool isRunning() const { return isOn; }
+    bool isOn = true;
+};
+
+struct tObserver {
+    u32 notify(tProducer& producer, tStatus2&) {
+        ++notified;
+        producer.isOn &= !stopsProducer;
+        return answer;
+    }
+    void deferredNotify(tProducer&, tStatus2&) { ++deferred; }
+
+    u32 answer = 0;
+    bool stopsProducer = false;
+    int notified = 0, deferred = 0;
+};
+
+class tObservers : public testing::Test {
+  protected:
+    void add(tObserver& observer) { list.add(observer, status); }
+
+    nSylP100::tObserverList<tObserver> list;
+    tObserver a, b, c;
+    tProducer producer;
+    tStatus2 status;
+};
+
+TEST_F(tObservers, DeferredWorkGoesOnceToThoseWhoAskedForIt) {
+    a.answer = c.answer = 1;
+    add(a), add(b), add(c);
+    EXPECT_TRUE(list.notify(producer, status));
+    a.answer = 0;  // an earlier wish stands
+    EXPECT_TRUE(list.notify(producer, status));
+    list.deferredNotify(producer, status);
+    list.deferredNotify(producer, status);
+    EXPECT_EQ(a.deferred + 10 * b.deferred + 100 * c.deferred, 101);
+}
+
+TEST_F(tObservers, AStoppedProducerEndsTheWalkAndWantsNothingDeferred) {
+    a.answer = 1;
+    b.stopsProducer = true;
+    add(a), add(b), add(c);
+    EXPECT_FALSE(list.notify(producer, status));
+    EXPECT_EQ(c.notified, 0);
+    producer.isOn = true;
+    list.forgetWork();
+    list.deferredNotify(producer, status);
+    EXPECT_EQ(a.deferred, 0);
+}
+
+TEST_F(tObservers, AFreePlaceIsTakenAgain) {
+    add(a), add(b);
+    list.remove(a);
+    list.remove(c);  // never there
+    std::string order;
+    add(c);
+    list.forEach([&](tObserver& observer) { order += &observer == &b ? 'b' : &observer == &c ? 'c' : '?'; });
+    EXPECT_EQ(order, "cb");
+    list.remove(b), list.remove(c);
+    EXPECT_TRUE(list.isEmpty());
+}
+
+TEST_F(tObservers, AFullMemoryIsReported) {
+    const nKvHostSim::tAllocationLimit none(0);
+    add(a);
+    EXPECT_EQ(status.code, -50352);
+    EXPECT_TRUE(list.isEmpty());
+}
+
+TEST(Steps, AFailureTakesBackWhatWasDoneLastFirst) {
+    struct tOwner {
+        std::string log;
+    } owner;
+    static constexpr nSylP100::tStep<tOwner> kSteps[] = {
+        {[](tOwner& o, tStatus2&) { o.log += "a"; }, [](tOwner& o, tStatus2&) { o.log += "A"; }},
+        {[](tOwner& o, tStatus2&) { o.log += "b"; },
+         [](tOwner& o, tStatus2& s) { o.log += "B", s.code = -2; }},
+        {[](tOwner& o, tStatus2& s) { o.log += "c", s.code = -1; },
+         [](tOwner& o, tStatus2&) { o.log += "C"; }},
+    };
+    tStatus2 status;
+    nSylP100::runSteps<tOwner>(owner, kSteps, status);
+    EXPECT_EQ(owner.log, "abcBA");
+    EXPECT_EQ(status.code, -1);
+}
+
+}  // namespace
