@@ -7,14 +7,6 @@ namespace {
 
 constexpr u64 kNever = tPlatformClock::kNever;
 
-// `from` and `count` intervals more; kNever when no clock gets there.
-constexpr u64 addIntervals(u64 from, u64 count, u64 interval) {
-    u64 duration = 0, time = 0;
-    if (__builtin_mul_overflow(count, interval, &duration) || __builtin_add_overflow(from, duration, &time))
-        return kNever;
-    return time;
-}
-
 }  // namespace
 
 tAITiming::tAITiming(u32 conversionTicks, tInterruptGroup& events, tSignals& signals, iConverter& converter)

@@ -7,6 +7,12 @@
 
 namespace nSimulation {
 
+struct tUpdate {
+    u64 time;  // nanoseconds
+    u32 channel;
+    i32 code;
+};
+
 // What one entry of a scan list sees.
 struct tAnalogView {
     enum tWhere : u8 { kConnector, kPoints, kOutput };

@@ -22,11 +22,6 @@ enum class tFault {
     kDOUnderflow,
     kDOOverrun
 };
-struct tUpdate {
-    u64 time;  // nanoseconds
-    u32 channel;
-    i32 code;
-};
 
 // A simulated board as a test holds it: the driver sees registers, the test sees volts, pins and faults.
 class tBoard : public nKvHostSim::tSimulatedBoard, protected iSourceUser {

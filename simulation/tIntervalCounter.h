@@ -18,6 +18,14 @@ constexpr u64 getTickTime(u32 source) {
     }
 }
 
+// `from` and `count` intervals more; never when no clock gets there.
+constexpr u64 addIntervals(u64 from, u64 count, u64 interval) {
+    u64 duration = 0, time = 0;
+    if (__builtin_mul_overflow(count, interval, &duration) || __builtin_add_overflow(from, duration, &time))
+        return tPlatformClock::kNever;
+    return time;
+}
+
 // Counts ticks of a clock down: by time where its rate is known, by events where it is a line.
 class tIntervalCounter {
   public:

@@ -1,5 +1,6 @@
 #include "simulation/tSignals.h"
 
+#include <algorithm>
 #include <bit>
 #include <utility>
 
@@ -7,7 +8,8 @@ namespace nSimulation {
 namespace {
 
 constexpr u32 kFirstPFI = 0, kFirstTrigger = 16, kFirstPort = 24;
-constexpr u32 kRounds = 16;  // a signal that drives its own source ends here
+constexpr u64 kFilterTimes[] = {0, 125, 6'425, 2'560'000};  // nanoseconds
+constexpr u32 kRounds = 16;                                 // a signal that drives its own source ends here
 
 // Source codes of PFI0 to PFI15 and trigger lines 0 to 7.
 constexpr std::array<u8, 24> kCodes = {1,  2,  3,  4,  5,  6,  7,  8,  9,  10, 21, 22,
@@ -29,8 +31,9 @@ void forEachBit(u32 mask, F&& f) {
 
 }  // namespace
 
-tSignals::tSignals(iSourceUser& user) : user_(user) {
+tSignals::tSignals(iSourceUser& user, const u64& now) : user_(user), now_(now) {
     signalOf_.fill(kNoSignal);
+    dueOf_.fill(tPlatformClock::kNever);
 }
 
 u32 tSignals::getLine(tLines lines, u32 line) {
@@ -76,13 +79,22 @@ void tSignals::carry(u32 line, u32 signal) {
     if (signal != kNoSignal)
         linesOf_[signal] |= u32{1} << line;
     signalOf_[line] = static_cast<u8>(signal);
-    carried_ = 1 << kSoftwareStrobe;
-    outputs_ = 0;
-    for (u32 each = 0; each < kRoutableSignals; ++each) {
-        carried_ |= u32{linesOf_[each] != 0} << each;
-        outputs_ |= linesOf_[each];
-    }
+    updateFollowed();
     hasNewLevels_ = true;
+}
+
+void tSignals::watch(tSignal signal, bool on) {
+    watched_ = (watched_ & ~(u32{1} << signal)) | u32{on} << signal;
+    updateFollowed();
+}
+
+void tSignals::updateFollowed() {
+    followed_ = watched_;
+    outputs_ = 0;
+    for (u32 signal = 0; signal < kRoutableSignals; ++signal) {
+        followed_ |= u32{linesOf_[signal] != 0} << signal;
+        outputs_ |= linesOf_[signal];
+    }
 }
 
 void tSignals::setStaticLevels(tLines lines, u32 levels) {
@@ -97,6 +109,10 @@ void tSignals::setSharedPFI(u32 line) {
     hasNewLevels_ = true;
 }
 
+void tSignals::setFilter(u32 line, u32 code) {
+    filters_[line] = static_cast<u8>(code);
+}
+
 void tSignals::setSignal(tSignal signal, bool level) {
     const u32 levels = (levels_ & ~(u32{1} << signal)) | u32{level} << signal;
     hasNewLevels_ |= levels != levels_;
@@ -106,8 +122,8 @@ void tSignals::setSignal(tSignal signal, bool level) {
 bool tSignals::isHigh(u32 source) const {
     if (source == kComparisonEvent)
         return isComparisonHigh_;
-    const u32 line = kLineOfCode[source % 32];
-    return line < kLines && getPin(line);
+    const u32 line = source < kLineOfCode.size() ? kLineOfCode[source] : 0xFF;
+    return line < kLines && (seen_ >> line & 1) != 0;
 }
 
 bool tSignals::isTrue(const tSelection& selection) const {
@@ -122,7 +138,7 @@ bool tSignals::isTrue(const tSelection& selection) const {
 
 void tSignals::settleLines() {
     for (u32 round = 0; round < kRounds; ++round) {
-        if ((pulses_ & carried_) != 0)
+        if ((pulses_ & followed_) != 0)
             followPulses();
         else if (hasNewLevels_)
             followLevels();
@@ -132,9 +148,19 @@ void tSignals::settleLines() {
 }
 
 void tSignals::followPulses() {
-    const u32 signals = std::exchange(pulses_, 0) & carried_;
-    if ((signals >> kSoftwareStrobe & 1) != 0)
-        user_.onSource(kSoftwarePulse, tEvent::kPulse);
+    struct tInternal {
+        tSignal signal;
+        tSource source;
+    };
+    constexpr tInternal kInternals[] = {{kSoftwareStrobe, kSoftwarePulse},
+                                        {kAIScanStart, kAIScanStartSource},
+                                        {kAOUpdate, kAOUpdateSource},
+                                        {kFrequencyOutput, kFrequencyOutputSource}};
+    const u32 signals = std::exchange(pulses_, 0) & followed_;
+    for (const tInternal& internal : kInternals) {
+        if ((signals & watched_ & u32{1} << internal.signal) != 0)
+            user_.onSource(internal.source, tEvent::kPulse);
+    }
     u32 lines = 0;
     forEachBit(signals & ~(u32{1} << kSoftwareStrobe), [&](u32 signal) { lines |= linesOf_[signal]; });
     lines = followWires(lines);
@@ -142,8 +168,7 @@ void tSignals::followPulses() {
         lines = followWires(lines | linesOf_[kSharedPFI]);
     forEachBit(lines, [&](u32 line) {
         ++pulseCounts_[line];
-        if (line < kCodes.size())
-            user_.onSource(kCodes[line], tEvent::kPulse);
+        emit(line, tEvent::kPulse);
     });
 }
 
@@ -154,18 +179,46 @@ void tSignals::followLevels() {
         user_.onSource(kComparisonEvent, isComparisonHigh ? tEvent::kRise : tEvent::kFall);
 
     const u32 pins = computePins();
-    const u32 changed = std::exchange(pins_, pins) ^ pins;
-    forEachBit(changed, [&](u32 line) {
-        const bool isHigh = (pins >> line & 1) != 0;
-        pulseCounts_[line] += !isHigh;
-        if (line < kCodes.size())
-            user_.onSource(kCodes[line], isHigh ? tEvent::kRise : tEvent::kFall);
+    u32 passing = 0;
+    forEachBit(std::exchange(pins_, pins) ^ pins, [&](u32 line) {
+        pulseCounts_[line] += (pins >> line & 1) == 0;
+        const bool isBack = ((pins ^ seen_) >> line & 1) == 0;
+        dueOf_[line] =
+            isBack || filters_[line] == 0 ? tPlatformClock::kNever : now_ + kFilterTimes[filters_[line]];
+        passing |= u32{filters_[line] == 0} << line;
     });
+    filterDue_ = *std::min_element(dueOf_.begin(), dueOf_.end());
+    pass(passing);
+}
+
+void tSignals::run(u64 now) {
+    u32 passing = 0;
+    for (u32 line = 0; line < kLines; ++line) {
+        if (dueOf_[line] > now)
+            continue;
+        passing |= u32{1} << line;
+        dueOf_[line] = tPlatformClock::kNever;
+    }
+    filterDue_ = *std::min_element(dueOf_.begin(), dueOf_.end());
+    pass(passing);
+}
+
+void tSignals::pass(u32 lines) {
+    const u32 changed = (seen_ ^ pins_) & lines;
+    seen_ ^= changed;
+    forEachBit(changed,
+               [&](u32 line) { emit(line, (seen_ >> line & 1) != 0 ? tEvent::kRise : tEvent::kFall); });
+}
+
+void tSignals::emit(u32 line, tEvent event) {
+    if (line < kCodes.size())
+        user_.onSource(kCodes[line], event);
+    user_.onLine(line, event);
 }
 
 u32 tSignals::computePins() const {
     u32 pins = (statics_ & linesOf_[kStaticLevel]) | (external_ & ~outputs_ & ~wired_);
-    forEachBit(levels_ & carried_, [&](u32 signal) { pins |= linesOf_[signal]; });
+    forEachBit(levels_, [&](u32 signal) { pins |= linesOf_[signal]; });
     pins = followWires(pins);
     if ((pins >> sharedPFI_ & 1) != 0)
         pins = followWires(pins | linesOf_[kSharedPFI]);

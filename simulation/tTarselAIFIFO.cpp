@@ -44,17 +44,25 @@ void tTarselAIFIFO::put(u16 sample) {
     }
 }
 
-u64 tTarselAIFIFO::getSamplesToInterrupt() const {
-    if (!isMasterOn_)
+u64 tTarselAIFIFO::getSamplesTo(u32 level) const {
+    if (count_ >= level)
         return 0;
-    const u64 perWord = isSingleInWord_ ? 1 : 2;
-    const u64 waiting = count_ * perWord + single_.has_value();
-    u64 next = ~u64{0};
-    if (isDataEnabled_ && !isDataAsserted() && atLeastOne(dataLevel_) <= depth_)
-        next = atLeastOne(dataLevel_) * perWord - waiting;
-    if (isOverflowEnabled_ && !hasOverflowed_)
-        next = std::min(next, depth_ * perWord - std::min(waiting, depth_ * perWord) + 1);
-    return next == ~u64{0} ? 0 : next;
+    return isSingleInWord_ ? level - count_ : 2 * u64{level - count_} - single_.has_value();
+}
+
+u64 tTarselAIFIFO::getSamplesToInterrupt() const {
+    u64 samples = 0;
+    if (isMasterOn_ && isDataEnabled_ && !isDataAsserted())
+        samples = getSamplesTo(atLeastOne(dataLevel_));
+    if (isMasterOn_ && isOverflowEnabled_ && !hasOverflowed_) {
+        const u64 samplesToOverflow = getSamplesTo(depth_) + 1;
+        samples = samples == 0 ? samplesToOverflow : std::min(samples, samplesToOverflow);
+    }
+    return samples;
+}
+
+u64 tTarselAIFIFO::getSamplesToTransfer() const {
+    return getSamplesTo(atLeastOne(dmaLevel_));
 }
 
 u16 tTarselAIFIFO::getFirstSample() const {

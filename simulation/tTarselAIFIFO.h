@@ -26,7 +26,7 @@ class tTarselAIFIFO {
     u64 getSamplesToInterrupt() const;
 
     // DMA: everything goes while the FIFO holds its DMA level.
-    bool isTransferDue() const { return count_ >= atLeastOne(dmaLevel_); }
+    u64 getSamplesToTransfer() const;  // still to come until then
     u32 getCount() const { return count_; }
     u32 getDepth() const { return depth_; }
     bool isEmpty() const { return count_ == 0; }
@@ -39,6 +39,7 @@ class tTarselAIFIFO {
     static constexpr u32 kSize = 8192;
     static u32 atLeastOne(u32 level) { return level == 0 ? 1 : level; }
 
+    u64 getSamplesTo(u32 level) const;
     void putWord(u32 word);
     u32 takeWord();
     void drop(u32 words);

@@ -6,8 +6,13 @@
 #include "simulation/tBoard.h"
 #include "simulation/tDMAChannelBlock.h"
 #include "simulation/tTarselAIFIFO.h"
+#include "simulation/tTarselChassisLink.h"
+#include "simulation/tTarselClocks.h"
+#include "simulation/tTarselCorrelatedIO.h"
 #include "simulation/tTarselEEPROM.h"
 #include "simulation/tTarselFrontEnd.h"
+#include "simulation/tTarselOutputs.h"
+#include "simulation/tTarselPort.h"
 #include "simulation/tTarselRouting.h"
 #include "simulation/tTimingCore.h"
 
@@ -36,24 +41,38 @@ class tTarselBoard : public tBoard {
     std::optional<u32> readRegister(u32 space, u32 offset, u32 width) override;
     bool writeRegister(u32 space, u32 offset, u32 width, u32 value) override;
     void onSource(u32 code, tEvent event) override;
+    void onLine(u32 line, tEvent event) override;
 
     std::optional<u32> readBoard(u32 key);
     bool writeBoard(u32 key, u32 value);
-    u64 getNext() const { return std::min(timing_.getNext(), trigger_.getNext()); }
+    bool writeOwn(u32 key, u32 value);
+
+    u64 getNext() const;
+    void runNext();
     void runUntil(u64 end);
     void transfer();
+    void transferInput();
     u64 getNextCall() const;
-    bool isRingRunning() const { return channel_ && blocks_[*channel_].isRunning(); }
+    u64 getNextTransfer() const;
+    bool isRingRunning() const { return inputChannel_ && blocks_[*inputChannel_].isRunning(); }
 
-    tTarselAIFIFO fifo_;
+    tTarselAIFIFO inputFIFO_;
     tTarselFrontEnd frontEnd_;
+    tTarselOutputs outputs_;
     tTimingCore timing_;
     tAnalogTrigger trigger_;
     tTarselRouting routing_;
+    tTarselPort port_;
+    tTarselCorrelatedIO correlatedIO_;
+    tTarselClocks clocks_;
+    tTarselChassisLink chassisLink_;
     tTarselEEPROM eeprom_;
+
     std::vector<tDMAChannelBlock> blocks_;
-    std::optional<u32> channel_;  // the DMA channel of the AI FIFO
-    u64 promise_ = 0;             // the last answer of `advance`
+    std::optional<u32> inputChannel_;  // the DMA channel of the AI FIFO
+    std::optional<u32> counterChannels_[2];
+    u64 transferredAt_ = 0;  // analog input
+    u64 promise_ = 0;        // the last answer of `advance`
 };
 
 }  // namespace nSimulation

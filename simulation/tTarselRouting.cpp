@@ -18,12 +18,19 @@ bool tTarselRouting::write(u32 key, u32 value) {
         case r16(0x1D6):
         case r16(0x1D8):
         case r16(0x1DA): pfiSignals_[((key >> 8) - 0x1D0) / 2] = value; break;
+        case r32(0x0B0): setFilters(tLines::kPFI, 16, value); return true;
+        case r32(0x0B4): setFilters(tLines::kTrigger, 8, value); return true;
         case r32(0x470): areFixedOutputsOn_ = bit(value, 0); break;
         default: return false;
     }
     routePFI();
     routeTriggers();
     return true;
+}
+
+void tTarselRouting::setFilters(tLines lines, u32 count, u32 value) {
+    for (u32 line = 0; line < count; ++line)
+        signals_.setFilter(tSignals::getLine(lines, line), bits(value, 2 * line, 2));
 }
 
 bool tTarselRouting::isPFIOutput(u32 line) const {

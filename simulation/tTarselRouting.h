@@ -7,7 +7,7 @@
 
 namespace nSimulation {
 
-// The newer boards' registers for the direction of PFI and trigger lines and for what they carry.
+// The newer boards' registers for PFI and trigger lines: direction, signals, filters.
 class tTarselRouting {
   public:
     tTarselRouting(const tModelRecord& model, tSignals& signals) : model_(model), signals_(signals) {}
@@ -15,6 +15,7 @@ class tTarselRouting {
     bool write(u32 key, u32 value);
 
   private:
+    void setFilters(tLines lines, u32 count, u32 value);
     void routePFI();
     void routeTriggers();
     bool isPFIOutput(u32 line) const;

@@ -5,9 +5,8 @@
 namespace nSimulation {
 namespace {
 
-// Bits 16 and above are no part of the status words: they are read elsewhere.
-constexpr u32 kCounterTC = 1 << 3, kCountStored = 1 << 16;
 constexpr u32 kAlwaysSet = 1 << 12, kSummary = 1 << 15;
+constexpr u32 kCounterBits = 32, kCounterTick = 25;  // 80 MHz
 
 // clang-format off
 constexpr tInterruptSource kGroupA[] = {
@@ -17,29 +16,44 @@ constexpr tInterruptSource kGroupA[] = {
     {kAIScanEnd,         1 << 4,  0x1000},
     {kAIOverrunEvent,    1 << 5,  0x2000},
     {kCounterTC,         1 << 6,  0x4000},
-    {kCountStored,       0,       0x8000},
+    {kCountStored,       0,       0x8000},  // enabled at the counter
 };
 constexpr tInterruptSource kGroupB[] = {
+    {kAOBuffersDone,     1 << 0,  0x100 },
+    {kAOUpdateEvent,     1 << 2,  0x400 },
+    {kAOUnderflowEvent,  1 << 5,  0x2000},
+    {kAORequest,         1 << 8,  0     },
     {kCounterTC,         1 << 9,  0x4000},
     {kCountStored,       0,       0x8000},
 };
 // clang-format on
 
+u32 getStatus(const tInterruptGroup& group) {
+    return (group.get() & 0xFFFF) | (group.isAnyAsserted() ? kSummary : 0);
+}
+
 }  // namespace
 
-tTimingCore::tTimingCore(const tModelRecord& model, tSignals& signals, iConverter& converter)
+tTimingCore::tTimingCore(const tModelRecord& model, tSignals& signals, iConverter& converter,
+                         iOutputs& outputs)
     : groupA_(kGroupA),
       groupB_(kGroupB),
       signals_(signals),
-      ai_(model.conversionTicks, groupA_, signals, converter) {}
+      ai_(model.conversionTicks, groupA_, signals, converter),
+      ao_(groupB_, signals, outputs),
+      counters_{tCounter(kCounterBits, kCounterTick, groupA_, signals),
+                tCounter(kCounterBits, kCounterTick, groupB_, signals)} {}
 
-std::optional<u32> tTimingCore::read(u32 key) {
+std::optional<u32> tTimingCore::read(u32 key, u64 now) {
     switch (key) {
-        case r16(0x104):
-            return (groupA_.get() & 0xFFFF) | kAlwaysSet | (groupA_.isAnyAsserted() ? kSummary : 0);
-        case r16(0x106): return (groupB_.get() & 0xFFFF) | (groupB_.isAnyAsserted() ? kSummary : 0);
+        case r16(0x104): return getStatus(groupA_) | kAlwaysSet;
+        case r16(0x106): return getStatus(groupB_) | ao_.getFIFOStatus();
         case r16(0x136): return u32{ai_.isConverting()} << 15;
-        default: return std::nullopt;
+        case r32(0x110): return counters_[0].getCount(now);
+        case r32(0x114): return counters_[1].getCount(now);
+        case r16(0x1B8): return u32{counters_[0].hasStored()} << 15;
+        case r16(0x1BA): return u32{counters_[1].hasStored()} << 15;
+        default: return ao_.read(key);
     }
 }
 
@@ -53,10 +67,7 @@ bool tTimingCore::write(u32 key, u32 value, u64 now) {
             groupA_.setMaster(bit(value, 11));
             groupB_.setMaster(bit(value, 15));
             return true;
-        case r16(0x190):
-            if (bit(value, 0))
-                ai_.reset();
-            return true;
+        case r16(0x190): reset(value); return true;
         case r16(0x108):
             if (bit(value, 0))
                 ai_.startByHand(now);
@@ -65,8 +76,69 @@ bool tTimingCore::write(u32 key, u32 value, u64 now) {
                 signals_.pulse(kSoftwareStrobe);
             }
             return true;
-        default: return ai_.write(key, value, now);
+        default:
+            return ai_.write(key, value, now) || ao_.write(key, value, now) || writeCounter(key, value, now);
     }
+}
+
+void tTimingCore::reset(u32 value) {
+    if (bit(value, 0))
+        ai_.reset();
+    if (bit(value, 1))
+        ao_.reset();
+    if (bit(value, 2))
+        counters_[0].reset();
+    if (bit(value, 3))
+        counters_[1].reset();
+}
+
+bool tTimingCore::writeCounter(u32 key, u32 value, u64 now) {
+    switch (key) {
+        case r16(0x10C): counters_[0].command(value, now); return true;
+        case r16(0x10E): counters_[1].command(value, now); return true;
+        case r16(0x134): counters_[0].setMode(value, now); return true;
+        case r16(0x136): counters_[1].setMode(value, now); return true;
+        case r16(0x148): counters_[0].setSources(value, now); return true;
+        case r16(0x14A): counters_[1].setSources(value, now); return true;
+        case r32(0x138): counters_[0].setLoadA(value); return true;
+        case r32(0x13C): counters_[0].setLoadB(value); return true;
+        case r32(0x140): counters_[1].setLoadA(value); return true;
+        case r32(0x144): counters_[1].setLoadB(value); return true;
+        case r16(0x1B8): counters_[0].setStoring(value); return true;
+        case r16(0x1BA): counters_[1].setStoring(value); return true;
+        default: return false;
+    }
+}
+
+void tTimingCore::onSource(u32 code, tEvent event, u64 now) {
+    ai_.onSource(code, event, now);
+    ao_.onSource(code, event, now);
+    for (tCounter& counter : counters_)
+        counter.onSource(code, event, now);
+}
+
+bool tTimingCore::isWatching(u32 source) const {
+    return ai_.isWatching(source) || ao_.isWatching(source) || counters_[0].isWatching(source) ||
+           counters_[1].isWatching(source);
+}
+
+u64 tTimingCore::getNext() const {
+    return std::min(std::min(ai_.getNext(), ao_.getNext()),
+                    std::min(counters_[0].getNext(), counters_[1].getNext()));
+}
+
+void tTimingCore::run(u64 now) {
+    if (ai_.getNext() <= now)
+        ai_.run(now);
+    else if (ao_.getNext() <= now)
+        ao_.run(now);
+    else
+        counters_[counters_[0].getNext() <= now ? 0 : 1].run(now);
+}
+
+u64 tTimingCore::getNextReport() const {
+    return std::min(std::min(ai_.getNextReport(), ao_.getNextReport()),
+                    std::min(counters_[0].getNextReport(), counters_[1].getNextReport()));
 }
 
 }  // namespace nSimulation

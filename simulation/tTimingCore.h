@@ -1,33 +1,47 @@
 #pragma once
 
+#include <array>
 #include <optional>
 
 #include "simulation/tAITiming.h"
+#include "simulation/tAOTiming.h"
+#include "simulation/tCounter.h"
 
 namespace nSimulation {
 
-// The timing chip that both generations share: analog input and output, counters, and the interrupt groups of
-// its two status words. Registers go by the newer boards' offsets; the time is that of the access.
+// The timing chip that both generations share: analog input and output, two counters, and the interrupt
+// groups of its two status words. Registers go by the newer boards' offsets; the time is that of the access.
 class tTimingCore {
   public:
-    tTimingCore(const tModelRecord& model, tSignals& signals, iConverter& converter);
+    tTimingCore(const tModelRecord& model, tSignals& signals, iConverter& converter, iOutputs& outputs);
 
-    std::optional<u32> read(u32 key);
+    std::optional<u32> read(u32 key, u64 now);
     bool write(u32 key, u32 value, u64 now);
 
-    void onSource(u32 code, tEvent event, u64 now) { ai_.onSource(code, event, now); }
-    u64 getNext() const { return ai_.getNext(); }
-    void run(u64 now) { ai_.run(now); }  // one thing that is due
+    void onSource(u32 code, tEvent event, u64 now);
+    bool isWatching(u32 source) const;
+    u64 getNext() const;
+    void run(u64 now);  // one thing that is due
+    u64 getNextReport() const;
 
     tAITiming& getAI() { return ai_; }
     const tAITiming& getAI() const { return ai_; }
-    tInterruptGroup& getGroupA() { return groupA_; }
+    tAOTiming& getAO() { return ao_; }
+    const tAOTiming& getAO() const { return ao_; }
+    tCounter& getCounter(u32 number) { return counters_[number]; }
+    void force(tAIEvent event) { groupA_.set(event); }
+    void force(tAOEvent event) { groupB_.set(event); }
     bool isLineUp() const { return groupA_.isLineUp() || groupB_.isLineUp(); }
 
   private:
+    void reset(u32 value);
+    bool writeCounter(u32 key, u32 value, u64 now);
+
     tInterruptGroup groupA_, groupB_;
     tSignals& signals_;
     tAITiming ai_;
+    tAOTiming ao_;
+    std::array<tCounter, 2> counters_;
 };
 
 }  // namespace nSimulation

@@ -4,8 +4,7 @@
 
 namespace nSimulation {
 
-// Whether a newer board accepts an access although no block acts on it: stores without effect, and the
-// registers of blocks that are not simulated yet, which read 0.
+// Whether a newer board accepts an access although no block acts on it: it stores without effect and reads 0.
 bool isAcceptedByTarsel(u32 offset, u32 width, bool isWrite);
 
 }  // namespace nSimulation

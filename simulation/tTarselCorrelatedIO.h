@@ -1,0 +1,90 @@
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "simulation/tInterruptGroup.h"
+#include "simulation/tIntervalCounter.h"
+#include "simulation/tSampleFIFO.h"
+#include "simulation/tTarselPort.h"
+
+namespace nSimulation {
+
+// Events in the status word of correlated digital I/O. The further errors of the analog output share its
+// interrupt group and stand above the word.
+enum tCorrelatedEvent : u32 {
+    kDOEmpty = 1 << 0,
+    kDOFull = 1 << 1,
+    kDORequest = 1 << 2,
+    kDOOverrunEvent = 1 << 3,
+    kDOUnderflowEvent = 1 << 4,
+    kDIEmpty = 1 << 16,
+    kDIFull = 1 << 17,
+    kDIRequest = 1 << 18,
+    kDIOverrunEvent = 1 << 19,
+    kDIOverflowEvent = 1 << 20,
+    kAOFurtherError0 = 1 << 24,
+    kAOFurtherErrors = 15 << 24
+};
+
+// Correlated digital I/O: samples of the port lines at the edges of a clock.
+class tTarselCorrelatedIO {
+  public:
+    tTarselCorrelatedIO(tSignals& signals, tTarselPort& port);
+
+    std::optional<u32> read(u32 key);
+    bool write(u32 key, u32 value, u64 now);
+    std::vector<u8> takeOutput();
+    void force(u32 events) { events_.set(events); }
+
+    void onSource(u32 code, tEvent event);
+    void sampleByHand() { sample(); }
+    void putOutByHand() { putOut(); }
+    u64 getNext() const { return std::min(input_.clock.getDue(), output_.clock.getDue()); }
+    void run(u64 now);
+    bool isAwaited() const;  // an enabled interrupt may come with one of the next clocks
+    bool isLineUp() const { return events_.isLineUp(); }
+
+    std::optional<u32> getInputChannel() const { return inputChannel_; }
+    std::optional<u32> getOutputChannel() const { return outputChannel_; }
+    template <class F>
+    void drainInput(F&& give) {
+        inputFIFO_.drain(give);
+        updateLevels();
+    }
+    template <class F>
+    void fillOutput(F&& take) {
+        outputFIFO_.fill(take);
+        updateLevels();
+    }
+
+  private:
+    struct tDirection {
+        tSelection source;
+        bool isRequestBitSet = false;
+        bool isRunning = false;
+        tIntervalCounter clock;
+
+        void set(u32 value, u64 now);
+        void run(bool on, u64 now);
+        bool isTickedBy(u32 code, tEvent event) {
+            return isRunning && source.isMetBy(code, event) && clock.tick();
+        }
+    };
+
+    void command(u32 value, u64 now);
+    void sample();
+    void putOut();
+    void updateLevels();
+    void watchSources();
+
+    tSignals& signals_;
+    tTarselPort& port_;
+    tInterruptGroup events_;
+    tDirection input_, output_;
+    tSampleFIFO<u8> inputFIFO_{2047}, outputFIFO_{2047};
+    std::optional<u32> inputChannel_, outputChannel_;
+    std::vector<u8> putOut_;
+};
+
+}  // namespace nSimulation

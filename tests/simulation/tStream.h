@@ -1,0 +1,67 @@
+#pragma once
+
+#include <algorithm>
+#include <cstring>
+#include <vector>
+
+#include "simulation/tRig.h"
+
+namespace nSimulation {
+
+// Memory of the test behind a DMA channel.
+class tEndpoint : public iDMAEndpoint {
+  public:
+    u32 put(const u8* data, u32 bytes) override {
+        bytes = std::min(bytes, room);
+        in_.insert(in_.end(), data, data + bytes);
+        room -= bytes;
+        return bytes;
+    }
+    u32 get(u8* data, u32 bytes) override {
+        bytes = std::min(bytes, static_cast<u32>(out_.size() - given_));
+        std::memcpy(data, out_.data() + given_, bytes);
+        given_ += bytes;
+        return bytes;
+    }
+    bool isComplete() const override { return false; }
+
+    template <class T>
+    void add(T sample) {
+        const u8* bytes = reinterpret_cast<const u8*>(&sample);
+        out_.insert(out_.end(), bytes, bytes + sizeof sample);
+    }
+    template <class T>
+    std::vector<T> take() {
+        std::vector<T> samples(in_.size() / sizeof(T));
+        std::memcpy(samples.data(), in_.data(), samples.size() * sizeof(T));
+        in_.clear();
+        return samples;
+    }
+
+    u32 room = ~u32{0};  // for what comes in
+
+  private:
+    std::vector<u8> in_, out_;
+    std::size_t given_ = 0;
+};
+
+class tStream {
+  public:
+    tStream(tRig& rig, i32 number) : rig_(rig), channel_(rig.bus->acquireDMAChannel(0, number, nullptr)) {
+        channel_->setEndpoint(&endpoint, nullptr);
+        channel_->control(kDMAStart, nullptr);
+    }
+    ~tStream() {
+        channel_->control(kDMAStop, nullptr);
+        rig_.bus->releaseDMAChannel(channel_, nullptr);
+    }
+    void poll() { channel_->poll(nullptr); }
+
+    tEndpoint endpoint;
+
+  private:
+    tRig& rig_;
+    iDMAChannel* channel_;
+};
+
+}  // namespace nSimulation
