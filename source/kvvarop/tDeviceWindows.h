@@ -1,0 +1,41 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "kvhostp/iDeviceTree.h"
+#include "kvvarorlp/boardDescriptor.h"
+#include "kvvarorlp/tVELT.h"
+
+namespace nSylP100 {
+
+// What the device objects of both generations build first: the device's bus, the window over the board's
+// registers, and a register map for each channel of the DMA chip. Without the window it reports -50352 and
+// keeps nothing.
+class tDeviceWindows {
+  public:
+    tDeviceWindows(iDevice& node, const nSylRLP100::tBusRecord& record, nKvDiag100::tStatus2& status);
+    ~tDeviceWindows();
+    tDeviceWindows(const tDeviceWindows&) = delete;
+    tDeviceWindows& operator=(const tDeviceWindows&) = delete;
+
+    iDevice& getNode() const { return node_; }
+    iBus* getBus() const { return bus_; }  // null when the bring-up has failed
+    u32 getWindow() const { return window_; }
+    u32 getChannelCount() const { return static_cast<u32>(channels_.size()); }
+    nSylRLP100::tVELTChannel* getChannelMap(u32 channel) const;  // null: no such channel
+
+  private:
+    struct tChannel {
+        u32 window;
+        std::unique_ptr<nSylRLP100::tVELTChannel> map;
+    };
+    void close();
+
+    iDevice& node_;
+    iBus* bus_ = nullptr;
+    u32 window_ = 0;
+    std::vector<tChannel> channels_;
+};
+
+}  // namespace nSylP100

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "kvvarorlp/tTarselInterruptDispatcher.h"
+#include "kvvarorlp/tTarselSylvar.h"
+
+namespace nSylP100 {
+
+// The newer boards' dispatcher. Their analog-input FIFO stands outside the ASIC, so its two sources are told,
+// switched and acknowledged by a register of the board.
+class tTarselSylvarInterruptDispatcher final : public nSylRLP100::tTarselInterruptDispatcher {
+  public:
+    tTarselSylvarInterruptDispatcher(nSylRLP100::nTarsel::tTarsel& asicMap,
+                                     nSylRLP100::tTarselSylvar& boardMap, u32 interruptNumber,
+                                     nKvDiag100::tStatus2& status);
+    ~tTarselSylvarInterruptDispatcher() override;
+
+    bool isEnabled(u32 source, nKvDiag100::tStatus2& status) override;
+    bool isAsserted(u32 source, nKvDiag100::tStatus2& status) override;
+    void acknowledge(u32 source, nKvDiag100::tStatus2& status) override;
+
+    nSylRLP100::tTarselSylvar& getBoardMap() const { return boardMap_; }
+
+  private:
+    bool readGroupA(u32& word) override;
+    void enableInterrupts(nKvDiag100::tStatus2& status) override;
+    void disableInterrupts(nKvDiag100::tStatus2& status) override;
+
+    nSylRLP100::tTarselSylvar& boardMap_;
+};
+
+}  // namespace nSylP100
