@@ -1,0 +1,301 @@
+#include "kvvarop/ai/tBaseAIImmediateDMATap.h"
+
+#include <algorithm>
+
+#include "kvhostp/iDMAChannel.h"
+#include "kvhostp/iThread.h"
+#include "kvvarorlp/deviceStatus.h"
+
+using nKvDiag100::tStatus2;
+using nSylRLP100::raise;
+using nSylRLP100::runMerged;
+
+namespace nSylP100 {
+
+using namespace nSylRLP100::nVELT;
+
+namespace {
+
+constexpr char kUnit[] = "tBaseAIImmediateDMATap";
+constexpr i32 kStatusTimeout = -200474;
+constexpr i32 kStatusRingOverrun = -200714;
+constexpr i32 kStatusLate = -209800;
+constexpr i32 kWarningLate = 209800;
+
+// The channel moves 16-bit samples from the FIFO into the ring, link by link, and stops behind the last scan
+// that has been read.
+struct tSetting {
+    tChannelField field;
+    u32 value;
+};
+// clang-format off
+constexpr tSetting kProgram[] = {
+    {kHasMemoryLimit,            1},
+    {requestSource(kMemoryPort), 0},
+    {widthCode(kMemoryPort),     2},
+    {keepsAddress(kMemoryPort),  0},
+    {accessMode(kMemoryPort),    1},
+    {option13(kMemoryPort),      0},
+    {burstLimit(kMemoryPort),    7},
+
+    {keepsAddress(kDevicePort),  1},
+    {widthCode(kDevicePort),     2},
+    {accessMode(kDevicePort),    1},
+    {option13(kDevicePort),      0},
+    {burstLimit(kDevicePort),    7},
+
+    {kTransferMode,              4},
+    {kControlOption14,           0},
+    {kControlOption15,           1},
+    {kControlOption3,            1},
+
+    {kLinkOption,                0},
+    {widthCode(kLinkPort),       3},
+    {keepsAddress(kLinkPort),    0},
+    {kLinkAccessMode,            1},
+    {burstLimit(kLinkPort),      7},
+};
+// clang-format on
+constexpr tChannelRegisterID kPrograms[] = {kMemoryPort, kDevicePort, kChannelControl, kLinkPort};
+
+}  // namespace
+
+// ---- Life
+
+void tBaseAIImmediateDMATap::onReserve(tStatus2& status) {
+    constexpr i32 kAnyEngine = -1, kLowestFree = -2;
+    constexpr u32 kChannelNumber = 4;
+    channel_ = windows_.getBus()->acquireDMAChannel(kAnyEngine, kLowestFree, &status.code);
+    if (channel_ == nullptr)
+        return;
+    channelNumber_ = channel_->getAttribute(kChannelNumber, &status.code);
+    map_ = windows_.getChannelMap(channelNumber_);
+    if (map_ == nullptr)
+        raise(status, nSylRLP100::kStatusObjectMissing, kUnit, __LINE__);
+    else
+        resetChannel(status);
+}
+
+void tBaseAIImmediateDMATap::onRelease(tStatus2& status) {
+    if (channel_ != nullptr)
+        windows_.getBus()->releaseDMAChannel(channel_, &status.code);
+    channel_ = nullptr;
+}
+
+void tBaseAIImmediateDMATap::onAttach(tStatus2& status) {
+    tBaseAIRunTap::onAttach(status);
+    fifo_.settings.isOneSamplePerWord = true;
+
+    constexpr u32 kSoftware = 19, kLow = 31;
+    const auto& timing = engine_.getSettings();
+    const u32 reference = timing.referenceTrigger.source;
+    const auto& channels = frontEnd_.getChannels();
+    const auto sampled = std::count_if(channels.begin(), channels.end(), [](const tAIChannelEntry& channel) {
+        return channel.producesSample();
+    });
+    if (timing.timingMode == tBaseAITimingControllerPrimitive::kOnDemand)
+        samplesPerScan_ = 1;
+    else if (reference == kSoftware)
+        samplesPerScan_ = static_cast<u32>(sampled) * timing.divisor;
+    else
+        samplesPerScan_ = reference == kLow ? static_cast<u32>(sampled) : 0;
+}
+
+void tBaseAIImmediateDMATap::onDetach(tStatus2& status) {
+    tBaseAIRunTap::onDetach(status);
+    fifo_.settings.isOneSamplePerWord = false;
+}
+
+void tBaseAIImmediateDMATap::onCommit(tStatus2& status) {
+    if (samplesPerScan_ == 0) {
+        raise(status, nSylRLP100::kStatusValueOutsideTable, kUnit, __LINE__);
+        return;
+    }
+    const u32 scans = (fifo_.getSize() + samplesPerScan_ - 1) / samplesPerScan_;
+    ring_.allocate(std::max(scans, 2u), samplesPerScan_, &status.code);
+    if (status.code < 0)
+        return;
+    tScanRing::tHeader& header = ring_.getHeader();
+    header.newestOnly = settings.newestOnly;
+    header.waitsForInterrupt = settings.waitMode == tWaitMode::kInterrupt;
+    header.yields = settings.waitMode == tWaitMode::kYield;
+    header.checksLateness = settings.checksLateness;
+    header.exemptReads = settings.exemptReads;
+    header.latenessIsWarning = settings.latenessIsWarning;
+
+    interruptCount_ = 0;
+    if (header.waitsForInterrupt != 0)
+        scanDone_.reset(syncOpen({.kind = kSyncEvent, .objectType = 44}, &status.code));
+    if (header.waitsForInterrupt != 0 || schedulerAction_ != nullptr)
+        interrupt_ = windows_.getBus()->attachInterrupt(1, *this, nullptr, &status.code);
+}
+
+void tBaseAIImmediateDMATap::onUncommit(tStatus2& status) {
+    windows_.getBus()->detachInterrupt(std::exchange(interrupt_, 0), &status.code);
+    scanDone_.reset();
+    resetChannel(status);
+}
+
+void tBaseAIImmediateDMATap::onArm(tStatus2& status) {
+    readPosition_ = 0;
+    isFirstRead_ = true;
+    if (schedulerAction_ != nullptr)
+        schedulerAction_->arm(status);
+    programChannel(status);  // the end of the last run has reset it
+    path_.selectDMAChannel(channelNumber_, status);
+    if (status.code < 0)
+        return;
+    ring_.begin();
+    expectEnd();
+    if (interrupt_ != 0) {
+        for (const tChannelField field :
+             {kClearInterrupt16, kClearInterrupt24, kLinkInterruptOn, kInterruptsOn})
+            map_->setField(field, 1, &status);
+        map_->flush(kChannelControl, &status);
+    }
+    map_->writeDirect(kChannelCommand, kStartChannel, &status);
+}
+
+void tBaseAIImmediateDMATap::onDisarm(tStatus2& status) {
+    map_->writeDirect(kChannelCommand, kStopChannel, &status);
+    map_->writeField(kInterruptsOff, 1, &status);
+    map_->writeField(kLinkInterruptOff, 1, &status);
+    path_.selectDMAChannel(iAIDataPath::kNoChannel, status);
+    if (schedulerAction_ != nullptr)
+        runMerged(status, [this](tStatus2& own) { schedulerAction_->disarm(own); });
+}
+
+void tBaseAIImmediateDMATap::resetChannel(tStatus2& status) {
+    map_->writeDirect(kChannelCommand, kResetChannel, &status);
+    for (const tChannelRegisterID id :
+         {kChannelControl, kChannelIdle2C, kChannelIdle08, kMemoryPort, kDevicePort, kLinkPort, kLinkAddress,
+          kChannelIdle28, kMemoryAddress, kDeviceAddress})
+        map_->refresh(id, &status);
+}
+
+void tBaseAIImmediateDMATap::programChannel(tStatus2& status) {
+    for (const tSetting& setting : kProgram)
+        map_->setField(setting.field, setting.value, &status);
+    map_->setField(requestSource(kDevicePort), 4 + channelNumber_ % 4, &status);
+    for (const tChannelRegisterID id : kPrograms)
+        map_->flush(id, &status);
+    map_->writeRegister(kDeviceAddress, 0, &status);
+    map_->writeRegister(kMemoryLimit, ring_.getLastAddress(ring_.getPrevious(0)), &status);
+    map_->writeRegister(kLinkAddress, ring_.getChainAddress(), &status);
+}
+
+// ---- End
+
+void tBaseAIImmediateDMATap::onRecordEnd(tStatus2& status) {
+    endRun(tStatus2(), status);
+}
+
+void tBaseAIImmediateDMATap::reportEnd(const tStatus2& result, tStatus2& status) {
+    runMerged(status, [this](tStatus2& own) { resetChannel(own); });
+    runMerged(status, [this](tStatus2& own) { engine_.hammerStop(own); });
+    ring_.end(result.code);
+    if (scanDone_ != nullptr)
+        scanDone_->signal(nullptr);
+    if (eventSink_ == nullptr)
+        return;
+    runMerged(status, [&](tStatus2& own) {
+        if (result.code < 0)
+            eventSink_->post(nKvRt110::tSoftwareActionForStatusEvent(result, own), own);
+    });
+    runMerged(status,
+              [&](tStatus2& own) { eventSink_->post(nKvRt110::tSoftwareActionForIsDoneEvent(own), own); });
+}
+
+// Each scan, at interrupt level.
+u32 tBaseAIImmediateDMATap::resolve() {
+    tStatus2 status;
+    if (map_->readField(kIsLinkDone, &status) == 0)
+        return 0;
+    map_->writeDirect(kChannelCommand, kAcknowledgeLink, &status);
+    if (scanDone_ != nullptr)
+        scanDone_->signal(nullptr);
+    if (schedulerAction_ != nullptr)
+        schedulerAction_->fire(interruptCount_++, 0);
+    return 2;
+}
+
+// ---- Reading
+
+u32 tBaseAIImmediateDMATap::readScans(u16* destination, u32 scans, u32 timeout, u32 timeUnit,
+                                      tStatus2& status) {
+    if (status.code < 0)
+        return 0;
+    if (getState() < kCommitted) {
+        raise(status, nSylRLP100::kStatusObjectMissing, kUnit, __LINE__);
+        return 0;
+    }
+    tScanRing::tHeader& header = ring_.getHeader();
+    const bool isExempt = header.checksLateness == 0 || header.exemptReadsDone <= header.exemptReads;
+    if (header.checksLateness != 0 && isExempt)
+        ++header.exemptReadsDone;
+    deadline_.setTimeout(timeout, timeUnit, &status.code);
+    deadline_.startIfFinite(&status.code);
+
+    u32 done = 0;
+    while (done < scans && status.code >= 0 &&
+           readScan(destination + done * samplesPerScan_, isExempt, status))
+        ++done;
+    if (done < scans && status.code < 0) {
+        const tStatus2 result = status;
+        endRun(result, status);
+    }
+    if (done > 0)
+        isFirstRead_ = false;
+    return done;
+}
+
+bool tBaseAIImmediateDMATap::readScan(u16* destination, bool isExempt, tStatus2& status) {
+    const tScanRing::tHeader& header = ring_.getHeader();
+    u32 address = map_->readRegister(kMemoryAddress, &status);  // where the next sample will stand
+    const u32 filling = ring_.findScan(address);
+    const bool skips = header.newestOnly != 0 && filling != readPosition_;
+    const u32 scan = skips ? ring_.getPrevious(filling) : readPosition_;
+    const u32 next = ring_.getNext(scan);
+
+    i32 endCode = 0;
+    while (status.code >= 0 && !ring_.hasEnded(endCode) && ring_.findScan(address) == scan) {
+        if (map_->readField(kHasOverrun, &status) != 0) {
+            raise(status, kStatusRingOverrun, kUnit, __LINE__);
+            return false;
+        }
+        if (deadline_.isExpired(&status.code) || !waitForData()) {
+            nSylRLP100::raiseWithDevice(status, kStatusTimeout, device_, kUnit, __LINE__);
+            return false;
+        }
+        address = map_->readRegister(kMemoryAddress, &status);
+    }
+    const bool hasEnded = ring_.hasEnded(endCode);
+    setCode(&status.code, endCode);
+    if (hasEnded || status.code < 0)
+        return false;
+
+    ring_.copyScan(scan, destination);
+    const bool isOnTime = next == ring_.getNext(readPosition_) && address == ring_.getAddress(next) &&
+                          map_->readField(kWaitingBytes, &status) == 0;
+    readPosition_ = next;
+    if (map_->readField(kHasOverrun, &status) != 0) {
+        raise(status, kStatusRingOverrun, kUnit, __LINE__);
+        return false;
+    }
+    map_->writeRegister(kMemoryLimit, ring_.getLastAddress(scan), &status, true);
+    if (!isExempt && !isOnTime && status.code == 0)
+        raise(status, header.latenessIsWarning != 0 ? kWarningLate : kStatusLate, kUnit, __LINE__);
+    return true;
+}
+
+// False when the time is over first.
+bool tBaseAIImmediateDMATap::waitForData() {
+    const tScanRing::tHeader& header = ring_.getHeader();
+    if (header.waitsForInterrupt != 0)
+        return scanDone_->wait(deadline_.waitTimeout(nullptr), nullptr) != 0;
+    if (header.yields != 0)
+        tThreadUtility::yield();
+    return true;
+}
+
+}  // namespace nSylP100

@@ -1,0 +1,242 @@
+#include "kvvarop/ai/tBaseAIImmediateTap.h"
+
+#include <algorithm>
+
+#include "kvdiagp/description.h"
+#include "kvhostp/iThread.h"
+#include "tAIRig.h"
+
+namespace nSylP100 {
+namespace {
+
+constexpr u64 kMillisecond = 1'000'000;
+const nKvBroker100::tGUID kDevice(std::array<u32, 4>{1, 2, 3, 4});
+
+const nSylRLP100::tAIRecord& getRecord(u32 scanCountOffset) {
+    for (const nSylRLP100::tBoardDescriptor& board : nSylRLP100::getBoardDescriptors()) {
+        if (board.aiRecord->converter->parameters->scanCountOffset == scanCountOffset)
+            return *board.aiRecord;
+    }
+    throw std::invalid_argument("no such board");
+}
+
+class ImmediateTap : public tAIRig, public nKvRt110::iSoftwareActionStreamWritable {
+  protected:
+    ImmediateTap() { setChannels(2); }
+    ~ImmediateTap() override { endRun(tap); }
+
+    std::vector<u16> read(u32 scans, u32 timeout = 10) {
+        std::vector<u16> samples(1000, 0xFFFF);
+        const u32 done = tap.readScans(samples.data(), scans, timeout, kMilliseconds, result);
+        samples.resize(std::find(samples.begin(), samples.end(), 0xFFFF) - samples.begin());
+        scansDone = done;
+        return samples;
+    }
+    i32 takeCode() {
+        const i32 code = std::exchange(result.code, 0);
+        result.clear();
+        return code;
+    }
+    void post(const nKvRt110::iSoftwareAction&, tStatus2&) override { ++doneEvents; }
+    void registerAction(u32, tStatus2&) override {}
+    void unregisterAction(u32, tStatus2&) override {}
+
+    tBaseAIImmediateTap tap{kDevice, getRecord(0), frontEnd, converter, engine, fifo};
+    tStatus2 result;
+    u32 scansDone = 0;
+    u32 doneEvents = 0;
+};
+
+using tSamples = std::vector<u16>;
+
+TEST_F(ImmediateTap, GivesScansInOrderAndGoesOnWithAScanThatWasCutOff) {
+    setChannels(3);
+    startRun(tap);
+    fifo.put(8);
+    EXPECT_EQ((tSamples{0, 1, 2, 3, 4, 5}), read(2));
+    EXPECT_EQ(2u, scansDone);
+    EXPECT_EQ((tSamples{6, 7}), read(2));
+    EXPECT_EQ(0u, scansDone);
+    EXPECT_EQ(kDevice, *result.getDescription()->getDeviceGUID());
+    EXPECT_EQ(-200474, takeCode());
+    fifo.put(4);
+    EXPECT_EQ((tSamples{8, 9, 10, 11}), read(2));
+    EXPECT_EQ(2u, scansDone);
+    EXPECT_EQ(0, result.code);
+}
+
+// Channels A, B, C and D; C gives no sample, and B and D end a group.
+TEST_F(ImmediateTap, ReadsGroupByGroup) {
+    tAIChannelEntry entry;
+    frontEnd.clearChannels(status);
+    for (const bool isGroupEnd : {false, true, true, true}) {
+        entry.isGroupEnd = isGroupEnd;
+        entry.positiveInput = frontEnd.getChannels().size() == 2 ? tAIChannelEntry::kNoSample : 257;
+        frontEnd.addChannel(entry, status);
+    }
+    engine.setReferenceTrigger(19, 0, 0, 0, status);
+    startRun(tap);
+    fifo.put(12);
+    EXPECT_EQ((tSamples{0, 1}), read(1));
+    EXPECT_EQ((tSamples{2}), read(1));
+    EXPECT_EQ((tSamples{3, 4, 5, 6, 7}), read(3));
+    EXPECT_EQ((tSamples{8}), read(1));
+}
+
+TEST_F(ImmediateTap, RefusesASourceWithoutScans) {
+    engine.setReferenceTrigger(5, 0, 0, 0, status);
+    startRun(tap);
+    fifo.put(4);
+    EXPECT_TRUE(read(1).empty());
+    EXPECT_EQ(-50150, takeCode());
+}
+
+TEST_F(ImmediateTap, ReadsTheLastSampleWithoutAPartnerWhenTheRecordHasEnded) {
+    setChannels(1);
+    startRun(tap);
+    fifo.put(3);
+    EXPECT_EQ((tSamples{0, 1}), read(3));
+    EXPECT_EQ(-200474, takeCode());
+    sources.recordEnd.raise();
+    EXPECT_EQ((tSamples{2}), read(1));
+    EXPECT_EQ(0, result.code);
+}
+
+TEST_F(ImmediateTap, EndsWithTheRecord) {
+    engine.setScanCount(10, status);
+    tBaseAIImmediateTap lagging(kDevice, getRecord(3), frontEnd, converter, engine, fifo);
+    lagging.settings.waiterMode = tWaiterMode::kNone;
+    startRun(lagging);
+    tSamples samples(100);
+    EXPECT_EQ(0u, lagging.readScans(samples.data(), 1, 10, kMilliseconds, result))
+        << "no scan, and none counted";
+    fifo.put(20);
+    EXPECT_EQ(7u, lagging.readScans(samples.data(), 100, 10, kMilliseconds, result));
+    EXPECT_EQ(0, result.code);
+    EXPECT_EQ(0u, lagging.readScans(samples.data(), 1, 10, kMilliseconds, result));
+    EXPECT_EQ(-200278, takeCode());
+    arm(lagging);
+    fifo.put(20);
+    EXPECT_EQ(7u, lagging.readScans(samples.data(), 100, 10, kMilliseconds, result));
+    endRun(lagging);
+}
+
+TEST_F(ImmediateTap, ReportsLostSamples) {
+    startRun(tap);
+    fifo.put(2);
+    fifo.isOverflowing = true;
+    EXPECT_EQ((tSamples{0, 1}), read(1));
+    EXPECT_EQ(-200010, takeCode());
+    converter.hasOverrun = true;
+    read(1);
+    EXPECT_EQ(-200019, takeCode());
+}
+
+TEST_F(ImmediateTap, LooksOnceWithoutAWaiter) {
+    tap.settings.waiterMode = tWaiterMode::kNone;
+    startRun(tap);
+    const u64 start = tPlatformClock::now();
+    EXPECT_TRUE(read(1, 5000).empty());
+    EXPECT_EQ(0, result.code);
+    EXPECT_LT(tPlatformClock::now() - start, kMillisecond);
+}
+
+TEST_F(ImmediateTap, SleepsUntilTheScanIsThere) {
+    class tBoardThread final : public iThread {
+      public:
+        explicit tBoardThread(std::function<void()> work) : work_(std::move(work)) {}
+        u32 run() override {
+            work_();
+            return 0;
+        }
+
+      private:
+        std::function<void()> work_;
+    };
+    tap.settings.waiterMode = tWaiterMode::kBlocking;
+    startRun(tap);
+    tBoardThread board([this] {
+        for (u32 scan = 0; scan < 3; ++scan) {
+            tThreadUtility::sleep(20);
+            fifo.put(2);
+            sources.sampleEnd.raise();
+        }
+        tThreadUtility::sleep(20);
+        tap.cancel();
+    });
+    const u64 start = tPlatformClock::now();
+    const auto controller = tThreadControllerFactory::create(board, nullptr);
+    EXPECT_EQ((tSamples{0, 1, 2, 3, 4, 5}), read(4, 5000)) << "cancelled in the fourth";
+    EXPECT_EQ(3u, scansDone);
+    EXPECT_EQ(0, result.code);
+    EXPECT_NEAR(80, (tPlatformClock::now() - start) / kMillisecond, 1);
+    controller->waitForEnd(nullptr);
+
+    arm(tap);
+    EXPECT_TRUE(read(1, 50).empty());
+    EXPECT_EQ(-200474, takeCode());
+}
+
+TEST_F(ImmediateTap, CallsAReadLateThatLeavesSamplesBehind) {
+    for (const bool isWarning : {false, true}) {
+        tap.settings.isCounted = true;
+        tap.settings.backlogIsWarning = isWarning;
+        tap.settings.backlogGraceReads = 2;
+        startRun(tap);
+        fifo.put(2 * 10);
+        for (const i32 expected : {0, 0, 0, isWarning ? 209800 : -209800}) {
+            EXPECT_EQ(2u, read(1).size());
+            EXPECT_EQ(expected, takeCode());
+        }
+        endRun(tap);
+        tap.detach(status);
+        tap.release(status);
+        fifo.clear(status);
+    }
+    startRun(tap);
+}
+
+TEST_F(ImmediateTap, KeepsTheNewestScan) {
+    tap.settings.isDraining = true;
+    startRun(tap);
+    fifo.put(10);
+    EXPECT_EQ((tSamples{8, 9}), read(1));
+    EXPECT_EQ(1u, scansDone);
+
+    tap.settings.isCounted = true;
+    fifo.put(60);  // more than the FIFO can hold
+    read(1);
+    EXPECT_EQ(-200714, takeCode());
+}
+
+// On demand each read starts a record, and the samples around the one that counts are dropped.
+TEST_F(ImmediateTap, StartsARecordForEachReadAndSkipsAroundTheScan) {
+    setChannels(1);
+    engine.setRetriggerable(1, status);
+    engine.onStart = [this] { fifo.put(engine.starts == 1 ? 4 : 2); };
+    tap.settings.isPrimed = tap.settings.isSkipping = true;
+    tap.settings.skipBeforeFirst = 2;
+    tap.settings.skipAfterFirst = tap.settings.skipAfterLater = 1;
+    tap.setDoneEventSink(this);
+    startRun(tap);
+    EXPECT_EQ((tSamples{2}), read(1));
+    EXPECT_EQ((tSamples{4, 6, 8}), read(3));
+    EXPECT_EQ(4u, engine.starts);
+    EXPECT_EQ(0u, doneEvents);
+    tap.stop(status);
+    EXPECT_EQ(1u, doneEvents);
+}
+
+TEST_F(ImmediateTap, TellsTheApplicationOfTheEnd) {
+    startRun(tap);
+    sources.recordEnd.raise();  // nobody listens
+    arm(tap);
+    tap.setDoneEventSink(this);
+    sources.recordEnd.raise();
+    EXPECT_EQ(1u, doneEvents);
+    tap.stop(status);
+    EXPECT_EQ(1u, doneEvents);
+}
+
+}  // namespace
+}  // namespace nSylP100

@@ -1,0 +1,183 @@
+#include "kvvarop/ai/tBaseAIDMATap.h"
+#include "kvvarop/ai/tBaseAIInterruptTap.h"
+#include "tAIRig.h"
+
+namespace nSylP100 {
+namespace {
+
+constexpr u64 kMillisecond = 1'000'000;
+
+class DMATap : public tAIRig, public nKvBufD100::iDMATransferCoordinator {
+  protected:
+    DMATap() {
+        tap.setDMAChannel(2);
+        tap.setDestination(this);
+    }
+    ~DMATap() override { endRun(tap); }
+
+    void reportEnd(const tStatus2& result, tStatus2&) override {
+        ends.push_back(result.code);
+        endTime = tPlatformClock::now();
+    }
+    void setDeviceFIFOReadable(nKvSerial100::iReadable<u8>*, tStatus2&) override {}
+    void registerDataMovementCompleteObserver(nKvBufD100::iCoordinatorDataMovementCompleteObserver*,
+                                              tStatus2&) override {}
+
+    std::vector<i32> ends;
+    u64 endTime = 0;
+    tBaseAIDMATap tap{path, converter, engine, fifo, status};
+};
+
+using tCodes = std::vector<i32>;
+
+TEST_F(DMATap, ReportsTheEndWhenTheFIFOHasRunEmpty) {
+    fifo.settings.usesDualLevels = true;
+    startRun(tap);
+    EXPECT_EQ(2u, path.channel);
+    fifo.put(5);
+    sources.recordEnd.raise();
+    EXPECT_TRUE(path.areLastWordsReleased);
+    tThreadUtility::sleep(35);
+    EXPECT_TRUE(ends.empty());
+    u16 samples[4];
+    fifo.readWords(samples, 4, status);  // a single sample is left, which DMA never takes
+    tThreadUtility::sleep(20);
+    EXPECT_EQ((tCodes{0}), ends);
+    disarm(tap);
+    EXPECT_EQ(iAIDataPath::kNoChannel, path.channel);
+    EXPECT_EQ((tCodes{0}), ends);
+}
+
+TEST_F(DMATap, ReportsTheFirstErrorAloneAndStopsTheEngine) {
+    startRun(tap);
+    fifo.put(4);
+    for (u32 run = 1; run <= 3; ++run) {
+        sources.recordEnd.raise();  // the worker waits for the FIFO
+        sources.overflow.raise();
+        sources.overrun.raise();
+        EXPECT_EQ(tCodes(run, -200010), ends);
+        EXPECT_EQ(2 * run, engine.stops);
+        disarm(tap);
+        EXPECT_EQ(tCodes(run, -200010), ends);
+        arm(tap);
+    }
+    fifo.clear(status);
+    sources.recordEnd.raise();
+    tThreadUtility::sleep(20);
+    EXPECT_EQ((tCodes{-200010, -200010, -200010, 0}), ends) << "the next run is clean";
+}
+
+TEST_F(DMATap, EndsAtOnceWhenItIsDisarmed) {
+    startRun(tap);
+    fifo.put(4);
+    const u64 start = tPlatformClock::now();
+    disarm(tap);
+    EXPECT_EQ((tCodes{0}), ends);
+    EXPECT_LT(tPlatformClock::now() - start, 20 * kMillisecond);
+}
+
+TEST_F(DMATap, RunsAgainAfterACancel) {
+    startRun(tap);
+    fifo.put(4);
+    sources.recordEnd.raise();
+    tap.stopWorker(status);
+    const u64 start = tPlatformClock::now();
+    disarm(tap);
+    EXPECT_LT(tPlatformClock::now() - start, 20 * kMillisecond);
+    ends.clear();
+    arm(tap);
+    fifo.clear(status);
+    sources.recordEnd.raise();
+    tThreadUtility::sleep(20);
+    EXPECT_EQ((tCodes{0}), ends);
+}
+
+TEST_F(DMATap, StopsTheEngineWithoutADestinationToo) {
+    tap.setDestination(nullptr);
+    startRun(tap);
+    sources.overrun.raise();
+    EXPECT_EQ(1u, engine.stops);
+}
+
+class InterruptTap : public tAIRig, public tBaseAIInterruptTap::iDestination {
+  protected:
+    InterruptTap() { tap.setDestination(this); }
+    ~InterruptTap() override { endRun(tap); }
+
+    u32 transfer(u32 bytes, tStatus2& result) override {
+        std::vector<u16> samples(std::min<std::size_t>(bytes / 2, room - taken.size()));
+        samples.resize(fifo.read(samples.data(), static_cast<u32>(samples.size()), result));
+        taken.insert(taken.end(), samples.begin(), samples.end());
+        if (endless)
+            fifo.put(bytes / 2);
+        return static_cast<u32>(samples.size()) * 2;
+    }
+    void reportEnd(const tStatus2& result, tStatus2&) override { ends.push_back(result.code); }
+
+    std::vector<u16> taken;
+    std::size_t room = 10'000;
+    bool endless = false;
+    std::vector<i32> ends;
+    tBaseAIInterruptTap tap{path, converter, engine, fifo};
+};
+
+TEST_F(InterruptTap, MovesBlocksAndThenTheRest) {
+    fifo.condition = tBaseAIDeviceFIFO::kHalfFull;
+    fifo.setWaitThresholdKind(1, status, false);
+    fifo.settings.transferBlock = 16;
+    startRun(tap);
+    fifo.put(37);
+    sources.data.raise();
+    EXPECT_EQ(32u, taken.size());
+    sources.recordEnd.raise();
+    EXPECT_EQ(37u, taken.size());
+    EXPECT_EQ(36u, taken.back());
+    EXPECT_EQ((tCodes{0}), ends);
+}
+
+TEST_F(InterruptTap, ABlockOfNothingIsOneSample) {
+    fifo.settings.transferBlock = 0;
+    startRun(tap);
+    fifo.put(4);
+    sources.data.raise();
+    EXPECT_EQ(4u, taken.size());
+}
+
+TEST_F(InterruptTap, EndsWithTheFirstError) {
+    struct {
+        std::size_t room;
+        bool endless;
+        i32 expected;
+    } const cases[] = {{6, false, -200222}, {10'000, true, -200322}};
+    startRun(tap);
+    for (const auto& each : cases) {
+        ends.clear();
+        taken.clear();
+        room = each.room;
+        endless = each.endless;
+        fifo.put(10);
+        sources.data.raise();
+        EXPECT_FALSE(sources.data.isOn);
+        sources.overflow.raise();
+        sources.recordEnd.raise();
+        EXPECT_EQ((tCodes{each.expected}), ends);
+        EXPECT_LE(taken.size(), 64u) << "twice what the FIFO holds";
+        disarm(tap);
+        fifo.clear(status);
+        arm(tap);
+    }
+}
+
+TEST_F(InterruptTap, NeedsADestination) {
+    tap.setDestination(nullptr);
+    tap.reserve(status);
+    tap.attach(status);
+    tap.commit(status);
+    tStatus2 result;
+    tap.arm(result);
+    EXPECT_EQ(-50004, result.code);
+    EXPECT_EQ(iAITap::kCommitted, tap.getState());
+}
+
+}  // namespace
+}  // namespace nSylP100
