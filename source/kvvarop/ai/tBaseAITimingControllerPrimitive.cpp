@@ -243,18 +243,17 @@ void tBaseAITimingControllerPrimitive::finishRecordEnd(tStatus2& status) {
 void tBaseAITimingControllerPrimitive::handleRecordEnd(tStatus2& status) {
     if (status.code < 0 || settings_.timingMode != kSampleClocked)
         return;
-    if (hasRecordEnded_) {
-        isHardwareProgrammed_ = true;
-    } else {
+    if (!hasRecordEnded_) {
         hammerStop(status);
-        bool isCutOff = false;
-        nSylRLP100::runAtomically(&bus_, status, [&] {
-            isCutOff = !hasRecordEnded_;
+        nSylRLP100::runAtomically(&bus_, status, [this] {
+            wasCutOff_ = !hasRecordEnded_;
             tStatus2 own;
             notifyRecordEnd(own);
         });
-        if (isCutOff && settings_.isFinite() && settings_.earlyStopExpected == 0)
+        if (wasCutOff_ && settings_.isFinite() && settings_.earlyStopExpected == 0)
             nSylRLP100::raise(status, kStatusStoppedEarly, "tBaseAITimingControllerPrimitive", __LINE__);
+    } else if (!wasCutOff_) {
+        isHardwareProgrammed_ = true;
     }
     recordEnd_.handleSecondary();
 }

@@ -167,7 +167,7 @@ class tBaseAITimingControllerPrimitive {
     void enableSources(nKvDiag100::tStatus2& status);
     void disableSources();
     void detachSources();
-    void expectRecordEnd() { hasRecordEnded_ = false; }
+    void expectRecordEnd() { wasCutOff_ = hasRecordEnded_ = false; }
     void armTimedLoop(nKvDiag100::tStatus2& status);
     void disarmTimedLoop(nKvDiag100::tStatus2& status);
 
@@ -214,6 +214,7 @@ class tBaseAITimingControllerPrimitive {
     using tThis = tBaseAITimingControllerPrimitive;
     nKvSync100::iSchedulerAction* schedulerAction_ = nullptr;
     std::atomic<bool> hasRecordEnded_ = false;
+    bool wasCutOff_ = false;  // the task ended the record
     tTimedLoop timedLoop_;
     tObserverList<iSampleStartObserver> sampleStartObservers_;
     tObserverList<iSampleEndObserver> sampleEndObservers_;

@@ -1,0 +1,169 @@
+#include <gtest/gtest.h>
+
+#include "kvhostp/tRegisterFile.h"
+#include "kvrtp/scheduler.h"
+#include "kvvarop/ai/tarsel/tTarselAITimingControllerPrimitive.h"
+#include "kvvarorlp/tTestDevice.h"
+
+namespace {
+
+using nKvDiag100::tStatus2;
+using tBase = nSylP100::tBaseAITimingControllerPrimitive;
+using tEngine = nSylP100::tTarselAITimingControllerPrimitive;
+
+constexpr u32 kNotSet = tBase::kNotSet;
+
+struct tLastConvert : tBase::iLastConvertObserver {
+    u32 notified = 0, deferred = 0;
+
+    u32 notify(tBase&, tStatus2&) override { return ++notified, 1; }
+    void deferredNotify(tBase&, tStatus2&) override { ++deferred; }
+};
+
+// Both stages of the interrupt run by hand.
+class tTimingEngine : public testing::Test {
+  protected:
+    u32 get(u32 offset, u32 width = 16) { return board.getOutput(0, offset, width); }
+    void setFinite(u32 scans, u32 preTriggerScans = 0) {
+        engine.setTimingMode(tBase::kSampleClocked, status);
+        engine.setAcquisitionKind(tBase::kFinite, status);
+        engine.setScanCount(scans, status);
+        engine.setPostTriggerCount(preTriggerScans, status);
+        engine.setSILoadA(2000, status);
+        engine.setSILoadB(2000, status);
+    }
+    void endRecordInHardware() {
+        board.setInput(0, 0x104, 16, 0x9040);
+        nKvHostSim::runInterruptRound(*device.getBus());
+        board.setInput(0, 0x104, 16, 0x1000);
+    }
+
+    nKvHostSim::tRegisterFile board;
+    tTestDevice device{board};
+    tStatus2 status;
+    tLastConvert lastConvert;
+    nSylRLP100::nTarsel::tTarsel map{device.getBus(), device.getWindow(), &status};
+    nSylRLP100::tTarselInterruptDispatcher dispatcher{map, 1, status};
+    tEngine engine{map, dispatcher, status};
+};
+
+TEST_F(tTimingEngine, SourcesInsideTheChipKeepTheirOwnEdge) {
+    using tGroup = tBase::tSourceGroup;
+    const struct {
+        void (tBase::*set)(u32, u32, u32, u32, tStatus2&);
+        tGroup tBase::tSettings::*group;
+        tGroup given, stored;
+    } cases[] = {
+        {&tBase::setStartTrigger, &tBase::tSettings::startTrigger, {18, 1, 0, 0}, {18, 0, 1, 1}},
+        {&tBase::setStartTrigger,
+         &tBase::tSettings::startTrigger,
+         {5, kNotSet, kNotSet, kNotSet},
+         {5, 0, 1, 1}},
+        {&tBase::setStartTrigger, &tBase::tSettings::startTrigger, {5, 1, 0, 0}, {5, 1, 0, 0}},
+        {&tBase::setReferenceTrigger, &tBase::tSettings::referenceTrigger, {31, 7, 1, 1}, {31, 7, 0, 0}},
+        {&tBase::setReferenceTrigger, &tBase::tSettings::referenceTrigger, {19, 1, 1, 0}, {19, 0, 0, 1}},
+        {&tBase::setSampleClock, &tBase::tSettings::sampleClock, {31, 0, 1, 0}, {31, 1, 0, 1}},
+        {&tBase::setStopSource, &tBase::tSettings::stopSource, {0, 1, 0, 0}, {0, 0, 1, 1}},
+    };
+    const auto words = [](const tGroup& group) {
+        return std::array{group.source, group.polarity, group.option1, group.option2};
+    };
+    for (const auto& row : cases) {
+        (engine.*row.set)(row.given.source, row.given.polarity, row.given.option1, row.given.option2, status);
+        EXPECT_EQ(words(engine.getSettings().*row.group), words(row.stored)) << row.given.source;
+    }
+}
+
+TEST_F(tTimingEngine, ARecordIsCountedAsItsSettingsSay) {
+    engine.setStopSource(3, 1, kNotSet, kNotSet, status);
+    setFinite(1000);
+    engine.commit(status);
+    EXPECT_EQ(get(0x124, 32), 999u);
+    EXPECT_EQ(get(0x118) & 3, 1u);       // once, not continuous
+    EXPECT_EQ(get(0x11A) & 0x2006, 0u);  // no reference trigger
+    EXPECT_EQ(get(0x11C, 32), 1999u);
+    engine.uncommit(status);
+
+    setFinite(900, 100);
+    engine.commit(status);
+    EXPECT_EQ(get(0x124, 32), 899u);
+    EXPECT_EQ(get(0x128, 32), 99u);
+    EXPECT_EQ(get(0x11A) & 0x2006, 0x2006u);
+    EXPECT_EQ(get(0x17E) >> 7 & 0xFF, 3u | 7 << 5);  // the stop source, a falling edge
+    engine.uncommit(status);
+
+    engine.setAcquisitionKind(tBase::kContinuous, status);
+    engine.commit(status);
+    EXPECT_EQ(get(0x118) & 3, 2u);
+    EXPECT_EQ(status.code, 0);
+}
+
+TEST_F(tTimingEngine, AWrongSourceCommitsNothing) {
+    engine.addLastConvertObserver(lastConvert, status);
+    setFinite(10);
+    engine.setSITimebase(18, 0, status);
+    engine.commit(status);
+    EXPECT_EQ(status.code, -50150);
+    EXPECT_STREQ(status.getFile(), "aiEnumTranslators");
+    endRecordInHardware();
+    EXPECT_EQ(lastConvert.notified, 0u);
+}
+
+TEST_F(tTimingEngine, ARecordEndsOnceWhoeverReportsIt) {
+    engine.addLastConvertObserver(lastConvert, status);
+    setFinite(10);
+    engine.commit(status);
+    for (const bool hardwareFirst : {true, false}) {
+        lastConvert = {};
+        engine.arm(status);
+        engine.start(status);
+        if (hardwareFirst)
+            endRecordInHardware();
+        engine.handleRecordEnd(status);
+        if (!hardwareFirst)
+            endRecordInHardware();
+        nKvHostSim::runDeferredRound(*device.getBus());
+        engine.handleRecordEnd(status);
+        EXPECT_EQ(lastConvert.notified, 1u);
+        EXPECT_EQ(lastConvert.deferred, 1u);
+        EXPECT_EQ(status.code, hardwareFirst ? 0 : 200010);
+        EXPECT_EQ(engine.isHardwareProgrammed(), hardwareFirst);
+        engine.disarm(status);
+    }
+}
+
+TEST_F(tTimingEngine, WhatARunLeftUndoneDoesNotReachTheNext) {
+    engine.addLastConvertObserver(lastConvert, status);
+    setFinite(10);
+    engine.commit(status);
+    engine.arm(status);
+    endRecordInHardware();
+    engine.disarm(status);
+    engine.arm(status);
+    nKvHostSim::runDeferredRound(*device.getBus());
+    EXPECT_EQ(lastConvert.deferred, 0u);
+}
+
+TEST_F(tTimingEngine, ATimedLoopIsWokenAtEachScan) {
+    struct tAction : nKvSync100::iSchedulerAction {
+        void disarm(tStatus2&) override { log += "disarm"; }
+        void arm(tStatus2&) override { log += "arm "; }
+        void fire(u64 count, u32 period) override {
+            log += std::to_string(count) + "/" + std::to_string(period) + " ";
+        }
+        std::string log;
+    } action;
+    setFinite(10);
+    engine.setTimedLoopAttachKind(tBase::kAtSampleEnd);
+    engine.setSampleEndPeriod(7, status);
+    engine.setSchedulerAction(&action);
+    engine.commit(status);
+    engine.arm(status);
+    board.setInput(0, 0x104, 16, 0x9010);
+    for (int scan = 0; scan < 2; ++scan)
+        nKvHostSim::runInterruptRound(*device.getBus());
+    engine.disarm(status);
+    EXPECT_EQ(action.log, "arm 0/7 1/7 disarm");
+}
+
+}  // namespace
