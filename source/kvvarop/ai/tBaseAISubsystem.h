@@ -1,20 +1,49 @@
 #pragma once
 
-#include "kvdiagp/status.h"
+#include "kvvarop/ai/tBaseAIDMATap.h"
+#include "kvvarop/ai/tBaseAIImmediateDMATap.h"
+#include "kvvarop/ai/tBaseAIImmediateTap.h"
+#include "kvvarop/ai/tBaseAIInterruptTap.h"
+#include "kvvarop/ai/tBaseAIScanningFrontEndPrimitive.h"
+#include "kvvarop/ai/tBaseAIWFNSCPrimitive.h"
 
 namespace nSylP100 {
 
-// All analog-input primitives of a board, driven in their order.
+// All analog-input primitives of a board, and the order in which they are driven: the tap that a task has
+// reserved around the front end, the timing engine, the converter and the FIFO. The generations differ in how
+// they build them.
 class tBaseAISubsystem {
   public:
     virtual ~tBaseAISubsystem() = default;
 
-    virtual void commitAll(nKvDiag100::tStatus2& status) = 0;
-    virtual void armAll(nKvDiag100::tStatus2& status) = 0;
-    virtual void startAll(nKvDiag100::tStatus2& status) = 0;
-    virtual void finishRecord(nKvDiag100::tStatus2& status) = 0;
-    virtual void disarmAll(nKvDiag100::tStatus2& status) = 0;
-    virtual void uncommitAll(nKvDiag100::tStatus2& status) = 0;
+    // Each does all of its steps or, after an error, none.
+    virtual void commitAll(nKvDiag100::tStatus2& status);
+    virtual void armAll(nKvDiag100::tStatus2& status);
+    void startAll(nKvDiag100::tStatus2& status) { engine->start(status); }
+    virtual void finishRecord(nKvDiag100::tStatus2& status);
+    virtual void disarmAll(nKvDiag100::tStatus2& status);
+    virtual void uncommitAll(nKvDiag100::tStatus2& status);
+
+    // In the order in which they stand on each other; each has a pool of its own at the driver.
+    std::unique_ptr<iAIDataPath> dataPath;
+    std::unique_ptr<tBaseAIScanningFrontEndPrimitive> frontEnd;
+    std::unique_ptr<tBaseAIADC> converter;
+    std::unique_ptr<tBaseAITimingControllerPrimitive> engine;
+    std::unique_ptr<tBaseAIWFNSCPrimitive> sampleClockWait;
+    std::unique_ptr<tBaseAIDeviceFIFO> fifo;
+    std::unique_ptr<tBaseAIImmediateTap> immediateTap;
+    std::unique_ptr<tBaseAIImmediateDMATap> singlePointTap;  // null on a device without such a channel
+    std::unique_ptr<tBaseAIDMATap> dmaTap;
+    std::unique_ptr<tBaseAIInterruptTap> interruptTap;
+
+  private:
+    static const std::array<tStep<tBaseAISubsystem>, 6> kCommit;
+    static const std::array<tStep<tBaseAISubsystem>, 4> kArm;
+    template <void (iAITap::*kOperation)(nKvDiag100::tStatus2&)>
+    static void callTap(tBaseAISubsystem& all, nKvDiag100::tStatus2& status);
+    iAITap* findReservedTap() const;
+
+    iAITap* activeTap_ = nullptr;  // from commit to uncommit
 };
 
 }  // namespace nSylP100

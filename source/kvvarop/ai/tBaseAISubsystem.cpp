@@ -1,0 +1,69 @@
+#include "kvvarop/ai/tBaseAISubsystem.h"
+
+namespace nSylP100 {
+
+using nKvDiag100::tStatus2;
+
+// What is nobody's turn without a tap: then samples stay in the FIFO.
+template <void (iAITap::*kOperation)(tStatus2&)>
+void tBaseAISubsystem::callTap(tBaseAISubsystem& all, tStatus2& status) {
+    if (all.activeTap_ != nullptr)
+        (all.activeTap_->*kOperation)(status);
+}
+
+// clang-format off
+const std::array<tStep<tBaseAISubsystem>, 6> tBaseAISubsystem::kCommit{{
+    {callTap<&iAITap::attach>,                                   callTap<&iAITap::detach>},
+    {[](auto& all, auto& status) { all.frontEnd->commit(status); },  [](auto& all, auto& status) { all.frontEnd->uncommit(status); }},
+    {[](auto& all, auto& status) { all.engine->commit(status); },    [](auto& all, auto& status) { all.engine->uncommit(status); }},
+    {[](auto& all, auto& status) { all.converter->commit(status); }, [](auto& all, auto& status) { all.converter->uncommit(status); }},
+    {[](auto& all, auto& status) { all.fifo->commit(status); },      [](auto& all, auto& status) { all.fifo->uncommit(status); }},
+    {callTap<&iAITap::commit>,                                   callTap<&iAITap::uncommit>},
+}};
+
+const std::array<tStep<tBaseAISubsystem>, 4> tBaseAISubsystem::kArm{{
+    {callTap<&iAITap::arm>,                                      callTap<&iAITap::disarm>},
+    {[](auto& all, auto& status) { all.fifo->arm(status); },         [](auto& all, auto& status) { all.fifo->disarm(status); }},
+    {[](auto& all, auto& status) { all.converter->arm(status); },    [](auto& all, auto& status) { all.converter->disarm(status); }},
+    {[](auto& all, auto& status) { all.engine->arm(status); },       [](auto& all, auto& status) { all.engine->disarm(status); }},
+}};
+// clang-format on
+
+void tBaseAISubsystem::commitAll(tStatus2& status) {
+    activeTap_ = findReservedTap();
+    runSteps<tBaseAISubsystem>(*this, kCommit, status);
+}
+
+void tBaseAISubsystem::armAll(tStatus2& status) {
+    if (status.code < 0)
+        return;
+    frontEnd->prepareRun(status);
+    fifo->clear(status);
+    engine->reprogramIfNeeded(status);
+    runSteps<tBaseAISubsystem>(*this, kArm, status);
+}
+
+void tBaseAISubsystem::finishRecord(tStatus2& status) {
+    engine->handleRecordEnd(status);
+    if (activeTap_ != nullptr && activeTap_ == immediateTap.get())
+        immediateTap->stop(status);
+}
+
+void tBaseAISubsystem::disarmAll(tStatus2& status) {
+    unwindFrom<tBaseAISubsystem>(kArm.size(), *this, kArm, status);
+}
+
+void tBaseAISubsystem::uncommitAll(tStatus2& status) {
+    unwindFrom<tBaseAISubsystem>(kCommit.size(), *this, kCommit, status);
+}
+
+iAITap* tBaseAISubsystem::findReservedTap() const {
+    for (iAITap* tap : std::initializer_list<iAITap*>{immediateTap.get(), singlePointTap.get(),
+                                                      interruptTap.get(), dmaTap.get()}) {
+        if (tap != nullptr && tap->getState() != iAITap::kReleased)
+            return tap;
+    }
+    return nullptr;
+}
+
+}  // namespace nSylP100
