@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <limits>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "kvhostp/hostFile.h"
@@ -137,7 +138,8 @@ TEST(Host, FilesLieBelowTheRootFolder) {
 std::string story;
 
 TEST(Win32, ModulesLoadAndUnloadInOrder) {
-    static i32 answer = 1;
+    static i32 answer;
+    answer = 1;
     const tModuleImage image = {"sample.dll", [] { story += "construct "; }, [] { story += "destroy "; },
                                 [](void* module, u32 reason, void*) {
                                     char name[7];
@@ -150,12 +152,10 @@ TEST(Win32, ModulesLoadAndUnloadInOrder) {
     EXPECT_NE(module, nullptr);
     unloadModule(module);
     unloadModule(module);
-    EXPECT_EQ(story, "construct 1 0 destroy ");
     EXPECT_EQ(GetModuleFileNameA(module, nullptr, 0), 0u);
-    story.clear();
     answer = 0;
     EXPECT_EQ(loadModule(image), nullptr);
-    EXPECT_EQ(story, "construct 1 destroy ");
+    EXPECT_EQ(std::exchange(story, {}), "construct 1 0 destroy construct 1 destroy ");
 }
 
 TEST(Win32, LibrariesAndCriticalSections) {

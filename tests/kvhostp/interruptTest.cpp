@@ -23,14 +23,17 @@ TEST(Interrupt, AtomicOperationsNeverMeetAPrimary) {
     iBus& bus = *device.bus;
     nKvHostSim::setInterruptRoundLimit(bus, 0xFFFFFFFF);
 
+    const tSyncPointer isServed(syncOpen({.kind = kSyncEvent}, nullptr));
     u32 value = 0, rounds = 0;  // no atomics: the interrupt lock is what guards them
     tOperation count([&] { return ++value, 0; });
     tOperation nested([&] { return bus.runAtomically(count, nullptr), 0; });
     tResolver primary([&] {
         bus.runAtomically(nested, nullptr);
+        isServed->signal(nullptr);
         return ++rounds, 2;
     });
     const u32 handle = bus.attachInterrupt(1, primary, nullptr, nullptr);
+    EXPECT_EQ(isServed->wait(10'000, nullptr), 1u);
     constexpr u32 kOperations = 1000;
     const auto operate = [&] {
         for (u32 i = 0; i < kOperations; ++i)
@@ -42,7 +45,6 @@ TEST(Interrupt, AtomicOperationsNeverMeetAPrimary) {
     }
     bus.detachInterrupt(handle, nullptr);
     EXPECT_EQ(value, 2 * kOperations + rounds);
-    EXPECT_GT(rounds, 0u);
 }
 
 TEST(Interrupt, AtomicOperationsRunOnceAtInterruptLevelAndNotOnAnError) {
