@@ -1,0 +1,74 @@
+#include "package/moduleEntry.h"
+
+#include <array>
+#include <string>
+
+#include "kvhostp/hostLog.h"
+#include "kvhostp/win32.h"
+
+namespace {
+
+constexpr char kBuildText[] = "sylrp 2.4.0";
+
+i32 refuse(void* module, const char* reason, i32 code, i32 line) {
+    std::array<char, 260> name;
+    const u32 length = GetModuleFileNameA(module, name.data(), name.size());
+    const std::string fileName = length != 0 ? std::string(name.data(), length) : "Unknown";
+    const std::string location = "source/package/moduleEntry.cpp:" + std::to_string(line) + " - ";
+    _hostLogEvent("kvpkg32p", location.c_str(), 10, "", "DllMain(%s) of %s failed with status %d\n", reason,
+                  fileName.c_str(), code);
+    return 0;
+}
+
+}  // namespace
+
+// The module-wide objects stand by themselves; no event needs more.
+i32 hostMain(u32) {
+    return 0;
+}
+
+i32 DllMain(void* module, u32 reason, void*) {
+    static constinit tModuleEntry entry(&hostMain);
+    return entry.handle(module, reason);
+}
+
+i32 tModuleEntry::handle(void* module, u32 reason) {
+    switch (reason) {
+        case 1: return attachProcess(module);
+        case 2: return attachThread(module);
+        case 3: callback_(5); break;
+        case 0:
+            if (stagesAttached_ == 2)
+                leaveStage(3);
+            if (stagesAttached_ >= 1)
+                leaveStage(1);
+            break;
+    }
+    return 1;
+}
+
+i32 tModuleEntry::attachProcess(void* module) {
+    stagesAttached_ = 0;
+    for (u32 event : {0, 2}) {
+        logEvent(event);
+        const i32 code = callback_(event);
+        if (code < 0)
+            return refuse(module, "DLL_PROCESS_ATTACH", code, __LINE__);
+        ++stagesAttached_;
+    }
+    return 1;
+}
+
+i32 tModuleEntry::attachThread(void* module) {
+    const i32 code = callback_(4);
+    return code < 0 ? refuse(module, "DLL_THREAD_ATTACH", code, __LINE__) : 1;
+}
+
+void tModuleEntry::leaveStage(u32 event) const {
+    callback_(event);
+    logEvent(event);
+}
+
+void tModuleEntry::logEvent(u32 event) const {
+    pkgModulePackageEventLog(event, "sylrp.dll", kBuildText, "hostMain", callback_);
+}

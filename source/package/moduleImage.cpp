@@ -1,0 +1,26 @@
+#include "package/moduleImage.h"
+
+#include <optional>
+
+#include "kvdiagp/registerClasses.h"
+#include "kvhostp/win32.h"
+#include "kvrtp/registerClasses.h"
+#include "package/moduleEntry.h"
+#include "package/tModuleObjects.h"
+
+static std::optional<tModuleObjects> objects;
+
+const tModuleImage& getModuleImage() {
+    static constexpr tModuleImage image{
+        .fileName = "sylrp.dll",
+        .construct =
+            [] {
+                nKvDiag100::registerClasses();
+                nKvRt100::registerClasses();
+                objects.emplace();
+            },
+        .destroy = [] { objects.reset(); },
+        .entry = &DllMain,
+    };
+    return image;
+}
