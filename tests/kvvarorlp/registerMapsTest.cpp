@@ -112,37 +112,50 @@ TYPED_TEST(tRegisterMapsTest, NumberedFieldsTakeWhatFitsAndNothingElse) {
 }
 
 // Membership seen from the groups, against the rows' group column.
-TEST(tTarselTest, GroupsHoldTheirMembers) {
-    const std::vector<std::vector<u32>> kMembers = {
-        {0, 1, 2, 3, 4, 6, 7, 9, 10, 12, 13, 14, 17, 58, 59},
-        {5},
-        {18,  19,  22,  24,  26,  27,  32,  33,  35,  36,  121, 122, 123, 124, 125,
-         126, 127, 128, 129, 130, 131, 132, 133, 134, 135, 136, 137, 138, 139, 140},
-        {23, 25, 28},
-        {21},
-        {104},
-        {105},
-        {65, 67, 93},
-        {39, 40, 41, 42, 43},
-        {16},
-        {38, 96, 97},
-        {48, 49, 50, 51},
-        {45},
-        {44, 86, 87, 88, 89, 90, 91, 94, 95},
-        {63},
-        {78},
-        {75},
-        {80},
-        {76},
-        {83},
-        {56},
-        {165, 166, 167, 168, 169, 170, 171, 172}};
-    std::vector<std::vector<u32>> members(nTarsel::kGroupCount);
-    for (const auto& row : nTarsel::kRegisters) {
+using tGroups = std::vector<std::vector<u32>>;
+
+template <class Chip>
+tGroups getMembers() {
+    tGroups members(Chip::kGroupCount);
+    for (const auto& row : Chip::kRegisters) {
         if (row.group != 0)
             members.at(row.group - 1u).push_back(static_cast<u32>(row.id));
     }
-    EXPECT_EQ(members, kMembers);
+    return members;
+}
+
+TEST(registerGroupsTest, HoldTheirMembers) {
+    EXPECT_EQ(getMembers<nTarsel::tTarselChip>(),
+              (tGroups{{0, 1, 2, 3, 4, 6, 7, 9, 10, 12, 13, 14, 17, 58, 59},
+                       {5},
+                       {18,  19,  22,  24,  26,  27,  32,  33,  35,  36,  121, 122, 123, 124, 125,
+                        126, 127, 128, 129, 130, 131, 132, 133, 134, 135, 136, 137, 138, 139, 140},
+                       {23, 25, 28},
+                       {21},
+                       {104},
+                       {105},
+                       {65, 67, 93},
+                       {39, 40, 41, 42, 43},
+                       {16},
+                       {38, 96, 97},
+                       {48, 49, 50, 51},
+                       {45},
+                       {44, 86, 87, 88, 89, 90, 91, 94, 95},
+                       {63},
+                       {78},
+                       {75},
+                       {80},
+                       {76},
+                       {83},
+                       {56},
+                       {165, 166, 167, 168, 169, 170, 171, 172}}));
+    EXPECT_EQ(getMembers<nTarsel::tTarselSylvarChip>(), (tGroups{{29}}));
+    EXPECT_EQ(getMembers<nQRT::tQRT_SylvarChip>(), (tGroups{{25}, {26}, {1}}));
+    EXPECT_EQ(getMembers<nQRT::tCDIOChip>(), (tGroups{{4}, {1}}));
+    EXPECT_EQ(getMembers<nQRT::tMemMappedHSAOChip>(),
+              (tGroups{{2}, {3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17}}));
+    EXPECT_EQ(getMembers<nKvVct100::tCtrPairChip>(),
+              (tGroups{{2, 3, 5, 8, 9, 10}, {14, 15, 17, 20, 21, 22}, {11}}));
 }
 
 }  // namespace

@@ -183,7 +183,6 @@ constexpr tAnalogTriggerRecord makeQRTTrigger(tAnalogTriggerRecord::tKind kind, 
                                 .resolution = resolution,
                                 .hasExternalInput = hasInput,
                                 .supervisorName = "nSylR100::tBaseAnalogTriggerSupervisor",
-                                .expertName = "nSylX100::tAnalogTriggerSubExpert",
                                 .chipExpertName = "nSylX100::tQRTAnalogTriggerSubExpert"};
     if (hasInput) {
         record.externalRange = {10, -10};
@@ -202,7 +201,6 @@ inline constexpr tAnalogTriggerRecord kR754Trigger{
     .hasInvertedCodes = true,
     .startsInverted = true,
     .supervisorName = "nSylR100::tBaseAnalogTriggerSupervisor",
-    .expertName = "nSylX100::tAnalogTriggerSubExpert",
     .chipExpertName = "nSylX100::tTarselAnalogTriggerSubExpert",
     .settlingTime = 1000};
 

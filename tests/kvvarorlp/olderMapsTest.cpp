@@ -1,0 +1,104 @@
+#include <gtest/gtest.h>
+
+#include "kvhostp/tRegisterFile.h"
+#include "kvvarorlp/tCDIO.h"
+#include "kvvarorlp/tMemMappedHSAO.h"
+#include "kvvarorlp/tQRT_Sylvar.h"
+#include "kvvarorlp/tTestDevice.h"
+#include "kvvarorlp/tVELT.h"
+
+namespace {
+
+using namespace nSylRLP100;
+using namespace nSylRLP100::nQRT;
+using namespace nSylRLP100::nVELT;
+
+class tOlderMapsTest : public testing::Test {
+  public:
+    using tStores = std::vector<std::pair<u32, u32>>;
+
+    // Offset and value of the stores since the last call.
+    tStores takeStores() {
+        tStores stores;
+        for (const nKvHostSim::tRegisterAccess& access : board.takeLog()) {
+            if (access.isWrite)
+                stores.emplace_back(access.offset, access.value);
+        }
+        return stores;
+    }
+
+    nKvHostSim::tRegisterFile board;
+    tTestDevice device{board};
+    tStatus2 status;
+};
+
+TEST_F(tOlderMapsTest, WindowedRegistersStoreTheAddressFirst) {
+    tMemMappedHSAO map(device.getBus(), device.getWindow(), &status);
+    board.setLogging(true);
+    map.writeRegister(kHSAOCode + 5, 0x1234, &status);
+    map.writeField(atChannel(kHSAOTimed, 2), 1, &status);
+    map.writeField(kClearHSAOChannelList, 1, &status);
+    map.writeField(kClearHSAOChannelList, 1, &status);
+    map.writeDirect(kHSAOAddressPort, 0, &status);
+    EXPECT_EQ(takeStores(), (tStores{{0x18, 5},
+                                     {0x1E, 0x1234},
+                                     {0x18, 0x10},
+                                     {0x1E, 4},
+                                     {0x18, 0x16},
+                                     {0x1E, 1},
+                                     {0x18, 0x16},
+                                     {0x1E, 1},
+                                     {0x18, 0}}));
+    EXPECT_EQ(status.code, 0);
+}
+
+TEST_F(tOlderMapsTest, RouteDataReachesFourFieldsOfTheCorrelatedBlock) {
+    tCDIO map(device.getBus(), device.getWindow(), &status);
+    auto control = map.findRegister(static_cast<u32>(kCDIOControl), &status);
+    for (const auto& [field, value, code] : {std::tuple<u32, u32, i32>{1, 1, -50003},
+                                             {2, 1, -50003},
+                                             {5, 3, 0},
+                                             {5, 4, -50005},
+                                             {7, 0, -50003}}) {
+        tStatus2 own;
+        control.setField(field, value, &own);
+        EXPECT_EQ(own.code, code) << field;
+    }
+    EXPECT_EQ(map.getRegister(kCDIOControl, &status), 0x60u);
+    EXPECT_FALSE(map.findRegister(static_cast<u32>(kCDIOStatus), &status));
+    EXPECT_EQ(status.code, -50003);
+}
+
+// A command bit goes out once; a field set without a flush does not go out at all.
+TEST_F(tOlderMapsTest, ADMAChannelKeepsNoCommands) {
+    board.setInput(0, 0x04, 32, 0x8000);
+    tVELTChannel map(device.getBus(), device.getWindow(), &status);
+    board.setLogging(true);
+    map.setField(kTransferMode, 4, &status);
+    map.setField(kLinkInterruptOff, 1, &status);
+    EXPECT_EQ(takeStores(), tStores{});
+    map.flush(kChannelControl, &status);
+    map.flush(kChannelControl, &status);
+    map.writeDirect(kChannelCommand, kStopChannel, &status);
+    EXPECT_EQ(takeStores(), (tStores{{0x04, 0x48004}, {0x04, 0x8004}, {0x00, 4}}));
+    EXPECT_EQ(status.code, 0);
+}
+
+TEST_F(tOlderMapsTest, AMapWithoutABusOwnsNothing) {
+    constexpr u32 kBusless = 8;
+    nKvHostSim::addDevice({.id = kBusless, .hasBus = false}, &status.code);
+    nKvHostSim::startDevice(kBusless, &status.code);
+    EXPECT_EQ(status.code, 0);
+    for (u32 id : {kBusless, 99u}) {
+        tStatus2 own;
+        tQRT_Sylvar map(id, 0, &own);
+        EXPECT_LT(own.code, 0);
+        EXPECT_TRUE(id != kBusless || own.code == -50002);
+        tStatus2 access;
+        EXPECT_EQ(map.readField(kSerialDataIn, &access), 0xFFu);
+        EXPECT_EQ(access.code, -50352);
+    }
+    EXPECT_EQ(nKvHostSim::removeDevice(kBusless), 0u);
+}
+
+}  // namespace
