@@ -86,6 +86,10 @@ class tTestSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
         runtime_->endBlockingCall(status);
     }
     void waitWithoutLimit(tStatus2& status) {
+        if (!isReserved_) {
+            status.setStatusCode(-50004, "test", "", 0);
+            return;
+        }
         isWaiting->signal(nullptr);
         cancelled_->wait(kWaitForever, nullptr);
         status.setStatusCode(-88709, "test", "", 0);
@@ -104,18 +108,21 @@ class tTestSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
     void link(nKvRt100::iPrimitiveSupervisorMap&, tStatus2& status) override { run("link", status); }
     void reserveResource(tStatus2& status) override {
         run("reserveResource", status);
+        isReserved_ = status.code >= 0;
         if (!settings_.primitive.getDeviceGUID().isValid())
             return;
         auto* const pool =
             nKvRt100::tResourcePool::instance(status)->reserveResource(settings_.primitive, runtime_, status);
         if (auto* const typed = nKvBroker100::castTo<nKvRt120::iTypeSafeResource<tTestPrimitive*>>(pool))
             primitive_ = typed->resource;
+        isReserved_ = status.code >= 0;
     }
     void linkResource(tStatus2& status) override { run("linkResource", status); }
     void unlinkResource(tStatus2& status) override { run("unlinkResource", status); }
     void releaseResource(tStatus2& status) override {
         run("releaseResource", status);
         use();
+        isReserved_ = false;
         primitive_ = nullptr;
         if (settings_.primitive.getDeviceGUID().isValid())
             nKvRt100::tResourcePool::instance(status)->releaseResource(settings_.primitive, runtime_, status);
@@ -153,6 +160,7 @@ class tTestSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
 
     tTestSettings settings_;
     nKvRt100::iRuntimeFacade* runtime_ = nullptr;
+    bool isReserved_ = false;
     tTestPrimitive* primitive_ = nullptr;
     tSyncPointer cancelled_{syncOpen({.kind = kSyncLatchedEvent}, nullptr)};
 };
