@@ -16,6 +16,7 @@ class iInterruptSource {
     virtual void attach(nKvRtkit100::iInterruptHandler& primary,
                         nKvRtkit100::iSecondaryInterruptHandler& secondary, nKvDiag100::tStatus2& status) = 0;
     virtual void detach() = 0;
+    virtual void acknowledge(nKvDiag100::tStatus2&) {}
     virtual void enable(nKvDiag100::tStatus2& status) = 0;
     virtual void disable() = 0;  // at every level
 };
@@ -35,6 +36,7 @@ std::unique_ptr<iInterruptSource> sourceOf(Dispatcher& dispatcher, u32 number) {
         void detach() override {
             nSylRLP100::runDropped([&](auto& own) { dispatcher_.detachHandler(number_, own); });
         }
+        void acknowledge(nKvDiag100::tStatus2& status) override { dispatcher_.acknowledge(number_, status); }
         void enable(nKvDiag100::tStatus2& status) override { dispatcher_.enableSource(number_, status); }
         void disable() override {
             nSylRLP100::runDropped([&](auto& own) { dispatcher_.disableSource(number_, own); });
@@ -72,16 +74,21 @@ class tInterruptSource final : public nKvRtkit100::iInterruptHandler,
             source_->detach();
     }
 
-    // Without a handler the source stays off.
+    // For a new run: what the hardware still asserts is an event of the last one. Without a handler the
+    // source stays off.
     void enable(nKvDiag100::tStatus2& status) {
-        if (isAttached_)
-            source_->enable(status);
+        source_->acknowledge(status);
+        resume(status);
     }
 
-    // Between two stages of one interrupt, at every level.
+    // Between the two stages of one interrupt, at every level.
     void pause() {
         if (isAttached_)
             source_->disable();
+    }
+    void resume(nKvDiag100::tStatus2& status) {
+        if (isAttached_)
+            source_->enable(status);
     }
 
     // Waits for a second stage that is under way, so that nothing of this run reaches the next one.

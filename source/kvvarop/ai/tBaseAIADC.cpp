@@ -53,7 +53,7 @@ bool tBaseAIADC::handleOverrun(tStatus2& status) {
 void tBaseAIADC::finishOverrun(tStatus2& status) {
     observers_.deferredNotify(*this, status);
     if (isRunning())
-        overrun_.enable(status);
+        overrun_.resume(status);
 }
 
 }  // namespace nSylP100

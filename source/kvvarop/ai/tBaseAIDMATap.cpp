@@ -61,7 +61,9 @@ u32 tBaseAIDMATap::action(tStatus2& status) {
     return 1;
 }
 
+// What is still in the FIFO is the destination's now; DMA would take a single sample for a pair.
 void tBaseAIDMATap::reportEnd(const tStatus2& result, tStatus2& status) {
+    runMerged(status, [this](tStatus2& own) { path_.selectDMAChannel(iAIDataPath::kNoChannel, own); });
     if (destination_ != nullptr)
         destination_->reportEnd(result, status);
     if (result.code < 0)  // the worker has nothing to wait for

@@ -118,7 +118,7 @@ bool tBaseAIDeviceFIFO::handleOverflow(tStatus2& status) {
 void tBaseAIDeviceFIFO::finishOverflow(tStatus2& status) {
     overflowObservers_.deferredNotify(*this, status);
     if (isRunning())
-        overflow_.enable(status);
+        overflow_.resume(status);
 }
 
 bool tBaseAIDeviceFIFO::handleData(tStatus2& status) {

@@ -64,7 +64,7 @@ class tBaseAIDeviceFIFO {
     virtual bool hasOverflowed(nKvDiag100::tStatus2& status) = 0;
     virtual void clear(nKvDiag100::tStatus2& status) = 0;
 
-    void enableDataInterrupt(nKvDiag100::tStatus2& status) { data_.enable(status); }
+    void enableDataInterrupt(nKvDiag100::tStatus2& status) { data_.resume(status); }
     void disableDataInterrupt() { data_.pause(); }
 
     virtual u32 getDataInterruptCondition(nKvDiag100::tStatus2& status) = 0;

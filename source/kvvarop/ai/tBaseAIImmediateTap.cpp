@@ -108,7 +108,7 @@ u32 tBaseAIImmediateTap::readScans(u16* destination, u32 scans, u32 timeout, u32
 
     const auto& timing = engine_.getSettings();
     const u32 recordLength = timing.scanCount > scanCountOffset_ ? timing.scanCount - scanCountOffset_ : 0;
-    const bool endsWithRecord = timing.isFinite() && timing.retriggerable == 0;
+    const bool endsWithRecord = timing.isFinite() && timing.retriggerable == 0 && timing.preTriggerScans == 0;
     if (endsWithRecord)
         scans = std::min(scans, recordLength - scansRead_);
 
