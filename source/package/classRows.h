@@ -9,3 +9,5 @@
 using tClassRows = std::unique_ptr<nKvBroker100::tClassImplementation[]>;
 
 tClassRows registerDriverClasses();
+tClassRows registerSettingsClasses();
+tClassRows registerTriggerSettingsClasses();

@@ -5,4 +5,6 @@
 // Everything that stands from the load of the module to its unload, made in this order and unmade in reverse.
 struct tModuleObjects {
     tClassRows driverClasses = registerDriverClasses();
+    tClassRows settingsClasses = registerSettingsClasses();
+    tClassRows triggerSettingsClasses = registerTriggerSettingsClasses();
 };
