@@ -13,6 +13,7 @@ class tTarselLineFilterIdentifier : public nKvRt100::iResourceIdentifier {
 
     tTarselLineFilterIdentifier();
 
+    const nKvRt100::tGUIDIdentifier& getDeviceId() const { return deviceId_; }
     void setDeviceId(const nKvRt100::tGUIDIdentifier& device, nKvDiag100::tStatus2& status);
     void setFilter(u32 line, u32 lineGroup, u32 filter, nKvDiag100::tStatus2& status);
     const u32* filters(u32 lineGroup, nKvDiag100::tStatus2& status) const;  // null: no such group
