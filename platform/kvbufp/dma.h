@@ -1,9 +1,18 @@
 #pragma once
 
 #include "kvbufp/serial.h"
+#include "kvhostp/iDMAChannel.h"
 #include "kvrtp/supervisors.h"
 
 namespace nKvBufD100 {
+
+// Holds a DMA channel of its board from reserveResource to releaseResource. In between the channel is one
+// object, and observers that others register on it stay.
+class iDMAChannelSupervisor : public virtual nKvBroker100::tObject {
+  public:
+    virtual iDMAChannel* getDMAChannel(nKvDiag100::tStatus2& status) = 0;
+    virtual u32 getDMAChannelNumber(nKvDiag100::tStatus2& status) = 0;  // 0xFFFFFFFF without a channel
+};
 
 // Told once per run, on the library's notice thread, when the total of a finite transfer has moved.
 class iCoordinatorDataMovementCompleteObserver {

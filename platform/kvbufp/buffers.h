@@ -1,0 +1,35 @@
+#pragma once
+
+#include "kvbufp/serial.h"
+#include "kvrtp/supervisors.h"
+
+namespace nKvBufR100 {
+
+// The buffer of an input stream, seen from the board. `transfer` and `reportEnd` come at every level and
+// under any lock of the caller: they allocate nothing and wait for nothing.
+class iBufferWriteable {
+  public:
+    virtual ~iBufferWriteable() = default;
+    virtual u32 getTransferableBytes(nKvDiag100::tStatus2& status) = 0;  // room
+    // The first end of a run counts; outside a run there is nothing to end.
+    virtual void reportEnd(const nKvDiag100::tStatus2& finalStatus, nKvDiag100::tStatus2& status) = 0;
+    // Takes up to so many bytes, whole samples, out of the source and answers how many it took. Outside a run
+    // it takes nothing.
+    virtual u32 transfer(nKvSerial100::iReadable<u8>* source, u32 bytes, nKvDiag100::tStatus2& status) = 0;
+};
+
+class iBufferWriteablePrimitiveSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
+  public:
+    // The same object from initialize to the supervisor's destruction.
+    virtual iBufferWriteable* getBufferWriteable(nKvDiag100::tStatus2& status) = 0;
+};
+
+}  // namespace nKvBufR100
+
+namespace nKvBuf100 {
+
+// How a read waits: looking all the time, giving way between two looks, sleeping between them, or until the
+// buffer signals.
+enum class tBehavior : u32 { poll = 1, yield = 2, sleep = 3, wait = 4 };
+
+}  // namespace nKvBuf100

@@ -1,0 +1,45 @@
+#pragma once
+
+#include "kvhostp/hostInfo.h"
+#include "kvrtp/supervisors.h"
+
+// How an application gets samples out of a running task and into it. A sample is one value of every channel
+// of the stream. Time-outs are milliseconds: 0 does not wait, 0xFFFFFFFF has no limit.
+namespace nKvStream100 {
+
+// Told time and period, in this order, when at least one sample came. It copies both.
+class iTimingListener {
+  public:
+    virtual ~iTimingListener() = default;
+    virtual void setFirstSampleTime(const tHostTimeAbsolute& time, nKvDiag100::tStatus2& status) = 0;
+    virtual void setSamplePeriod(const tHostTimeAbsolute& period, nKvDiag100::tStatus2& status) = 0;
+};
+
+// Belongs to its supervisor, whose requestCancel ends a blocked call.
+class iInputStream : public virtual nKvBroker100::tObject {
+  public:
+    // Answers the number read. Mask and listener may be null; the mask has one byte for each of a sample's.
+    virtual u32 read(u32 samples, u32 timeout, void* buffer, const u8* mask, iTimingListener* listener,
+                     nKvDiag100::tStatus2& status) = 0;
+    virtual u32 getAvailableSamples(nKvDiag100::tStatus2& status) = 0;  // unbuffered: -200455
+};
+
+class iOutputStream : public virtual nKvBroker100::tObject {
+  public:
+    // Answers the number written.
+    virtual u32 write(u32 samples, u32 timeout, const void* buffer, u32 reserved,
+                      nKvDiag100::tStatus2& status) = 0;
+    virtual u32 getAvailableSpace(nKvDiag100::tStatus2& status) = 0;  // unbuffered: -200454
+};
+
+class iInputStreamPrimitiveSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
+  public:
+    virtual iInputStream* getInputStream(nKvDiag100::tStatus2& status) = 0;
+};
+
+class iOutputStreamPrimitiveSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
+  public:
+    virtual iOutputStream* getOutputStream(nKvDiag100::tStatus2& status) = 0;
+};
+
+}  // namespace nKvStream100
