@@ -9,7 +9,6 @@
 #include <utility>
 
 #include "kvhostp/deviceRecord.h"
-#include "kvhostp/tPlatformClock.h"
 #include "kvhostp/tRecursiveLock.h"
 #include "kvhostp/tSimulatedBus.h"
 
@@ -42,7 +41,7 @@ class tDevice final : public iDevice {
     };
     static u32 choose(u32 index, std::initializer_list<tChoice> choices, u32 otherwise, i32* code);
 
-    std::mutex lock_;
+    tRecursiveLock lock_;
     std::unique_ptr<tSimulatedBus> bus_;
     u32 references_ = 0;
 };
@@ -70,7 +69,7 @@ std::vector<u8> tDevice::getBuffer(u32 property, i32* code) const {
 iBus* tDevice::getBus(i32* code) {
     if (hasFailed(code) || !record.hasBus)
         return nullptr;
-    const std::lock_guard lock(lock_);
+    const tRecursiveLockGuard lock(lock_);
     if (bus_ == nullptr) {
         bus_ = std::make_unique<tSimulatedBus>(record);
         if (!bus_->start()) {
@@ -84,7 +83,7 @@ iBus* tDevice::getBus(i32* code) {
 }
 
 void tDevice::releaseBus(iBus* bus, i32*) {
-    const std::lock_guard lock(lock_);
+    const tRecursiveLockGuard lock(lock_);
     if (bus != nullptr && bus == bus_.get() && references_ > 0)
         --references_;
 }
@@ -92,7 +91,7 @@ void tDevice::releaseBus(iBus* bus, i32*) {
 u32 tDevice::endBus() {
     std::unique_ptr<tSimulatedBus> bus;
     {
-        const std::lock_guard lock(lock_);
+        const tRecursiveLockGuard lock(lock_);
         bus = std::move(bus_);
     }
     return references_ + (bus != nullptr ? bus->countLeft() : 0);
@@ -121,17 +120,6 @@ class tDeviceTree final : public iDeviceTree {
     std::atomic<bool> isPresent = true;
 
   private:
-    class tEventGuard {
-      public:
-        explicit tEventGuard(tDeviceTree& tree) : lock_(tree.eventLock_) {
-            lock_.take(tPlatformClock::kNever);
-        }
-        ~tEventGuard() { lock_.giveBack(); }
-
-      private:
-        tRecursiveLock& lock_;
-    };
-
     tDevice* find(u32 id, i32* code);
     template <class F>
     std::vector<iDevice*> select(F&& accepts);
@@ -192,7 +180,7 @@ void tDeviceTree::registerObservers(const std::vector<tRegistration>& registrati
             return;
         }
     }
-    const tEventGuard guard(*this);
+    const tRecursiveLockGuard events(eventLock_);
     try {
         registrations_.insert(registrations_.end(), registrations.begin(), registrations.end());
     } catch (const std::bad_alloc&) {
@@ -209,7 +197,7 @@ void tDeviceTree::registerObservers(const std::vector<tRegistration>& registrati
 }
 
 void tDeviceTree::unregisterObserver(const tRegistration& registration, i32*) {
-    const tEventGuard guard(*this);
+    const tRecursiveLockGuard events(eventLock_);
     const auto found = std::find(registrations_.begin(), registrations_.end(), registration);
     if (found != registrations_.end())
         registrations_.erase(found);
@@ -239,7 +227,7 @@ void tDeviceTree::add(const tDeviceRecord& record, i32* code) {
 }
 
 void tDeviceTree::change(u32 id, bool toRunning, i32* code) {
-    const tEventGuard guard(*this);
+    const tRecursiveLockGuard events(eventLock_);
     tDevice* device = find(id, code);
     if (device == nullptr || std::exchange(device->isRunning, toRunning) == toRunning)
         return;

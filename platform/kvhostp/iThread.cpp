@@ -31,6 +31,7 @@ class tThreadController final : public iThreadController {
                 const std::lock_guard lock(lock_);
                 hasEnded_ = true;
                 ended_.notifyAll();
+                tClock::get().leave();  // before any waiter goes on, so that his next poll finds it gone
             });
         } catch (...) {
             tClock::get().withdraw(counted);

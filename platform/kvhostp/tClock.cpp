@@ -32,7 +32,7 @@ thread_local bool hasEnded = false;
 struct tThreadEnd {
     ~tThreadEnd() {
         hasEnded = true;
-        nKvHostSim::tClock::get().withdraw(std::exchange(self, nullptr));
+        nKvHostSim::tClock::get().leave();
     }
 };
 
@@ -103,9 +103,12 @@ void tClock::adopt(tClockThread& thread) {
     thread.systemID = gettid();
 }
 
+void tClock::leave() {
+    if (self != nullptr)
+        withdraw(std::exchange(self, nullptr));
+}
+
 void tClock::withdraw(tClockThread* thread) {
-    if (thread == nullptr)
-        return;
     {
         const std::lock_guard lock(lock_);
         std::erase(threads_, thread);

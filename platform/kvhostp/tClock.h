@@ -40,8 +40,9 @@ class tClock {
 
     tClockThread& getSelf();
     tClockThread* enroll(std::string name);  // counts a thread before it runs
-    void adopt(tClockThread& thread);        // the calling thread is that one, until its end
-    void withdraw(tClockThread* thread);
+    void withdraw(tClockThread* thread);     // it did not come to run
+    void adopt(tClockThread& thread);        // the calling thread is that one, until it leaves
+    void leave();                            // happens at the end of a thread, if not before
 
     // Blocks the calling thread until it is woken or the deadline comes; `outer` is free meanwhile.
     void wait(u64 deadline, std::unique_lock<std::mutex>* outer);

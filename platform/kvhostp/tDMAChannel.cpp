@@ -114,10 +114,7 @@ void tDMAChannel::poll(i32* code) {
 }
 
 u64 tDMAChannel::getTransferCount(i32* code) const {
-    if (hasFailed(code))
-        return 0;
-    const std::lock_guard lock(lock_);
-    return moved_ / bytesPerUnit_;
+    return hasFailed(code) ? 0 : moved_ / bytesPerUnit_;
 }
 
 void tDMAChannel::registerObserver(u32 kind, iDMATransferCompleteObserver& observer, i32* code) {

@@ -62,7 +62,7 @@ class tDMAChannel final : public iDMAChannel {
     std::atomic<u64> moved_ = 0;
 
     mutable std::mutex lock_;
-    u32 bytesPerUnit_ = 1;
+    std::atomic<u32> bytesPerUnit_ = 1;
     std::map<u32, u32> attributes_;
     iDMATransferCompleteObserver* observer_ = nullptr;
     bool isReportDue_ = false;

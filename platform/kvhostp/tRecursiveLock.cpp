@@ -2,12 +2,17 @@
 
 namespace {
 
-constexpr std::uintptr_t kAwaited = 1;
-constexpr std::uintptr_t kHandedOver = 2;  // to the waiter that has just been notified
+constexpr u64 kAwaited = 1;
+constexpr u64 kHandedOver = 2;  // to the waiter that has just been notified
 
-std::uintptr_t getMe() {
-    alignas(8) static thread_local char me;
-    return reinterpret_cast<std::uintptr_t>(&me);
+// Never given twice, so that a new thread does not hold what a dead one has left locked.
+std::atomic<u64> lastThread = 0;
+thread_local u64 thisThread = 0;
+
+u64 getMe() {
+    if (thisThread == 0)
+        thisThread = lastThread += 4;
+    return thisThread;
 }
 
 }  // namespace
@@ -17,7 +22,7 @@ bool tRecursiveLock::isMine() const {
 }
 
 bool tRecursiveLock::tryTake() {
-    std::uintptr_t nobody = 0;
+    u64 nobody = 0;
     if (!isMine() && !holder_.compare_exchange_strong(nobody, getMe()))
         return false;
     ++depth_;
@@ -28,7 +33,7 @@ bool tRecursiveLock::take(u64 deadline) {
     if (tryTake())
         return true;
     std::unique_lock lock(lock_);
-    for (std::uintptr_t holder = holder_;;) {
+    for (u64 holder = holder_;;) {
         if (holder == 0) {
             if (holder_.compare_exchange_weak(holder, getMe()))
                 break;
@@ -48,7 +53,7 @@ bool tRecursiveLock::giveBack() {
         return false;
     if (--depth_ > 0)
         return true;
-    std::uintptr_t me = getMe();
+    u64 me = getMe();
     if (holder_.compare_exchange_strong(me, 0))
         return true;
     const std::lock_guard lock(lock_);

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <mutex>
 
+#include "kvhostp/tPlatformClock.h"
 #include "kvhostp/tWaitPoint.h"
 
 // The lock behind sync objects, critical sections and the interrupt lock. Free or held by the caller, it
@@ -16,8 +17,20 @@ class tRecursiveLock {
     bool isMine() const;
 
   private:
-    std::atomic<std::uintptr_t> holder_ = 0;  // bit 0: somebody may be waiting
+    std::atomic<u64> holder_ = 0;  // bit 0: somebody may be waiting
     u32 depth_ = 0;
     std::mutex lock_;
     tWaitPoint free_;
+};
+
+// Holds it for a scope, however long that takes.
+class tRecursiveLockGuard {
+  public:
+    explicit tRecursiveLockGuard(tRecursiveLock& lock) : lock_(lock) { lock_.take(tPlatformClock::kNever); }
+    ~tRecursiveLockGuard() { lock_.giveBack(); }
+    tRecursiveLockGuard(const tRecursiveLockGuard&) = delete;
+    tRecursiveLockGuard& operator=(const tRecursiveLockGuard&) = delete;
+
+  private:
+    tRecursiveLock& lock_;
 };

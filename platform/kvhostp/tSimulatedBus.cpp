@@ -30,8 +30,8 @@ tSimulatedBus::~tSimulatedBus() {
         const std::lock_guard lock(deferredLock_);
         deferredWork_.notifyAll();
     }
-    interruptThread_.reset();
-    deferredThread_.reset();
+    interruptStage_.waitForEnd();
+    deferredStage_.waitForEnd();
 }
 
 bool tSimulatedBus::start() {
@@ -41,9 +41,7 @@ bool tSimulatedBus::start() {
         const std::lock_guard lock(board_->lock_);
         board_->bus_ = this;
     }
-    interruptThread_ = tThreadControllerFactory::create(interruptStage_, nullptr);
-    deferredThread_ = tThreadControllerFactory::create(deferredStage_, nullptr);
-    return interruptThread_ != nullptr && deferredThread_ != nullptr;
+    return interruptStage_.start() && deferredStage_.start();
 }
 
 u32 tSimulatedBus::countLeft() {
@@ -53,8 +51,19 @@ u32 tSimulatedBus::countLeft() {
     return static_cast<u32>(windows_.size() + attachments_.size() + taken);
 }
 
+bool tSimulatedBus::tStage::start() {
+    controller_ = tThreadControllerFactory::create(*this, nullptr);
+    std::unique_lock lock(lock_);
+    while (controller_ != nullptr && !isServing_)
+        serving_.wait(lock, tPlatformClock::kNever);
+    return controller_ != nullptr;
+}
+
 u32 tSimulatedBus::tStage::run() {
-    (bus.*serve)();
+    std::unique_lock lock(lock_);
+    isServing_ = true;
+    serving_.notifyAll();
+    (bus_.*serve_)(lock);
     return 0;
 }
 
@@ -117,14 +126,9 @@ void tSimulatedBus::synchronize(i32*) {
 void tSimulatedBus::runAtomically(iBusAtomicOperation& operation, i32* code) {
     if (hasFailed(code))
         return;
-    interruptLock_.take(tPlatformClock::kNever);
-    i32 answer = 0;
-    {
-        const tInterruptLevel level;
-        answer = operation.execute();
-    }
-    interruptLock_.giveBack();
-    setCode(code, answer);
+    const tRecursiveLockGuard lock(interruptLock_);
+    const tInterruptLevel level;
+    setCode(code, operation.execute());
 }
 
 u32 tSimulatedBus::attachInterrupt(u32 number, iBusInterruptResolver& primary,
@@ -135,49 +139,44 @@ u32 tSimulatedBus::attachInterrupt(u32 number, iBusInterruptResolver& primary,
         setCode(code, -50150);
         return 0;
     }
-    interruptLock_.take(tPlatformClock::kNever);
     u32 handle = 0;
     {
+        const tRecursiveLockGuard noInterrupt(interruptLock_);
         const std::lock_guard lock(deferredLock_);
         handle = ++lastHandle_;
         attachments_.push_back({handle, &primary, secondary});
         isAttached_ = true;
     }
-    interruptLock_.giveBack();
     change([] {});  // the line may be up already
     return handle;
 }
 
 void tSimulatedBus::detachInterrupt(u32 handle, i32*) {
-    interruptLock_.take(tPlatformClock::kNever);
     {
+        const tRecursiveLockGuard noInterrupt(interruptLock_);
         const std::lock_guard lock(deferredLock_);
         std::erase_if(attachments_, [&](const tAttachment& a) { return a.handle == handle; });
         isAttached_ = !attachments_.empty();
     }
-    interruptLock_.giveBack();
     std::unique_lock lock(deferredLock_);
     while (handle != 0 && runningHandle_ == handle && runner_ != std::this_thread::get_id())
         secondaryEnded_.wait(lock, tPlatformClock::kNever);
 }
 
 u32 tSimulatedBus::runInterruptRound() {
-    interruptLock_.take(tPlatformClock::kNever);
+    const tRecursiveLockGuard noAtomicOperation(interruptLock_);
+    const tInterruptLevel level;
     u32 answers = 0;
-    {
-        const tInterruptLevel level;
-        for (tAttachment& attachment : attachments_) {
-            const u32 answer = attachment.primary->resolve();
-            answers |= answer;
-            if ((answer & 1) == 0 || attachment.secondary == nullptr)
-                continue;
-            const std::lock_guard lock(deferredLock_);
-            if (attachment.request == 0)
-                attachment.request = ++lastRequest_;
-            deferredWork_.notifyOne();
-        }
+    for (tAttachment& attachment : attachments_) {
+        const u32 answer = attachment.primary->resolve();
+        answers |= answer;
+        if ((answer & 1) == 0 || attachment.secondary == nullptr)
+            continue;
+        const std::lock_guard lock(deferredLock_);
+        if (attachment.request == 0)
+            attachment.request = ++lastRequest_;
+        deferredWork_.notifyOne();
     }
-    interruptLock_.giveBack();
     return answers;
 }
 
@@ -211,16 +210,14 @@ bool tSimulatedBus::runSecondary(std::unique_lock<std::mutex>& lock) {
     return true;
 }
 
-void tSimulatedBus::serveDeferred() {
-    std::unique_lock lock(deferredLock_);
+void tSimulatedBus::serveDeferred(std::unique_lock<std::mutex>& lock) {
     while (!isEnding_) {
         if (!runSecondary(lock))
             deferredWork_.wait(lock, tPlatformClock::kNever);
     }
 }
 
-void tSimulatedBus::serveInterrupts() {
-    std::unique_lock lock(board_->lock_);
+void tSimulatedBus::serveInterrupts(std::unique_lock<std::mutex>& lock) {
     while (!isEnding_) {
         const u64 nextEvent = board_->advanceTo(tPlatformClock::now());
         const bool isUp = board_->isInterruptAsserted();

@@ -83,16 +83,29 @@ class tSimulatedBus final : public iBus {
         iBusInterruptResolver* secondary;
         u64 request = 0;  // 0, or its place in the order of requests
     };
-    struct tStage final : iThread {
-        tStage(tSimulatedBus& owner, void (tSimulatedBus::*function)()) : bus(owner), serve(function) {}
+    // A thread that serves the bus under a lock, which it gives up only to work or to wait.
+    class tStage final : iThread {
+      public:
+        using tServe = void (tSimulatedBus::*)(std::unique_lock<std::mutex>& lock);
+        tStage(tSimulatedBus& bus, std::mutex& lock, tServe serve) : bus_(bus), lock_(lock), serve_(serve) {}
+        bool start();  // returns when the thread has found nothing to do: virtual time does not depend on its
+                       // start
+        void waitForEnd() { controller_.reset(); }
+
+      private:
         u32 run() override;
-        tSimulatedBus& bus;
-        void (tSimulatedBus::*const serve)();
+
+        tSimulatedBus& bus_;
+        std::mutex& lock_;
+        const tServe serve_;
+        bool isServing_ = false;
+        tWaitPoint serving_;
+        std::unique_ptr<iThreadController> controller_;
     };
 
     u32 getSpaceSize(u32 selector0, u32 selector1) const;
-    void serveInterrupts();
-    void serveDeferred();
+    void serveInterrupts(std::unique_lock<std::mutex>& lock);
+    void serveDeferred(std::unique_lock<std::mutex>& lock);
     bool runSecondary(std::unique_lock<std::mutex>& lock);
 
     tSimulatedBoard* const board_;
@@ -127,10 +140,9 @@ class tSimulatedBus final : public iBus {
     std::thread::id runner_;
 
     std::atomic<bool> isEnding_ = false;
-    tStage interruptStage_{*this, &tSimulatedBus::serveInterrupts};
-    tStage deferredStage_{*this, &tSimulatedBus::serveDeferred};
-    std::unique_ptr<iThreadController> interruptThread_;
-    std::unique_ptr<iThreadController> deferredThread_;
+    tStage interruptStage_{*this, board_ != nullptr ? board_->lock_ : channelLock_,
+                           &tSimulatedBus::serveInterrupts};
+    tStage deferredStage_{*this, deferredLock_, &tSimulatedBus::serveDeferred};
 };
 
 }  // namespace nKvHostSim

@@ -14,7 +14,6 @@
 #include <vector>
 
 #include "kvhostp/hostFile.h"
-#include "kvhostp/tPlatformClock.h"
 #include "kvhostp/tRecursiveLock.h"
 
 namespace {
@@ -42,14 +41,6 @@ struct tLibraries {
     }
 };
 
-class tLoading {
-  public:
-    tLoading() { tLibraries::get().loading.take(tPlatformClock::kNever); }
-    ~tLoading() { tLibraries::get().loading.giveBack(); }
-    tLoading(const tLoading&) = delete;
-    tLoading& operator=(const tLoading&) = delete;
-};
-
 const tModuleImage* findModule(const void* module) {
     tLibraries& libraries = tLibraries::get();
     const std::lock_guard lock(libraries.lock);
@@ -69,7 +60,7 @@ void forgetModule(const void* module) {
 }  // namespace
 
 void* loadModule(const tModuleImage& image) {
-    const tLoading loading;
+    const tRecursiveLockGuard loading(tLibraries::get().loading);
     tModuleImage* module = nullptr;
     {
         tLibraries& libraries = tLibraries::get();
@@ -85,7 +76,7 @@ void* loadModule(const tModuleImage& image) {
 }
 
 void unloadModule(void* module) {
-    const tLoading loading;
+    const tRecursiveLockGuard loading(tLibraries::get().loading);
     const tModuleImage* image = findModule(module);
     if (image == nullptr)
         return;

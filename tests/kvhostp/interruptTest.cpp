@@ -153,6 +153,27 @@ TEST(Interrupt, TheLineIsServedUntilItGoesDown) {
     device.bus->detachInterrupt(handle, nullptr);
 }
 
+// Neither the threads of the bus nor one that has ended make a difference to when a sequence of accesses
+// ends.
+TEST(Interrupt, EachAccessTakesOneStepOfVirtualTime) {
+    for (u32 run = 0; run < 20; ++run) {
+        nKvHostSim::tVirtualTime time(10);
+        tRegisterFile board;
+        const tTestDevice device(&board);
+        const u32 window = device.bus->mapWindow(0, 0, 0, 0, nullptr);
+        const std::uintptr_t base = device.bus->getWindowAddress(window, nullptr);
+        for (u32 i = 0; i < 50; ++i)
+            volatileWrite32(base + 4 * i, i);
+        EXPECT_EQ(tPlatformClock::now(), 500u);
+        tWorker worker([] {});
+        worker.waitForEnd();
+        for (u32 i = 0; i < 50; ++i)
+            volatileRead32(base + 4 * i);
+        EXPECT_EQ(tPlatformClock::now(), 1000u);
+        device.bus->unmapWindow(window, nullptr);
+    }
+}
+
 TEST(InterruptDeathTest, AMissingAcknowledgeEndsTheProcess) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     EXPECT_DEATH(
