@@ -57,8 +57,8 @@ TYPED_TEST(Acquisition, AReferenceTriggerEndsTheRecordSoManyScansLater) {
     this->setTiming(k10kHz, 900, 100);
     this->arm();
     this->way.run(500);
-    const u32 before = this->recording.count;
     this->board->setLine(nSimulation::tLines::kPFI, 1, true);
+    const u32 before = this->recording.count;  // now that DMA has caught up with the trigger
     this->way.run(900);
     EXPECT_NEAR(this->recording.count, before + 3600, 8);
     EXPECT_EQ(this->recording.countRamp(), this->recording.count);

@@ -213,7 +213,8 @@ class tByReading final : public tTransfer {
         if (status.code != 0)
             recording.ends.push_back(status.code);
         nKvRt110::tSoftwareEvent event;
-        while (events_.waitForEvent(event, 1, simulated_.status) != 0)
+        // In proportion, so that a longer run sees the end of what went on during the wait of a shorter one.
+        while (events_.waitForEvent(event, scans / 50, simulated_.status) != 0)
             recording.ends.push_back(0);
     }
 
