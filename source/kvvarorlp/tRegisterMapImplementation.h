@@ -355,15 +355,14 @@ bool tRegisterMap<Chip>::tRegister::describe(tRegisterID id, u32 number, tField&
     field.width = 0;
     isReachable = false;
     u32 last = 0;
-    if constexpr (!Chip::kNumberedFields.empty()) {
-        for (u32 n = kFirstRows[static_cast<u32>(id)]; n < kFirstRows[static_cast<u32>(id) + 1]; ++n) {
-            const tNumberedField<tRegisterID>& row = Chip::kNumberedFields[n];
-            last = row.first + row.count - 1u;
-            if (number >= row.first && number <= last) {
-                field = {id, static_cast<u8>(row.low + (number - row.first) * row.width), row.width};
-                isReachable = row.isReachable;
-                return true;
-            }
+    const std::span<const tNumberedField<tRegisterID>> rows(Chip::kNumberedFields);
+    const u32 first = kFirstRows[static_cast<u32>(id)];
+    for (const auto& row : rows.subspan(first, kFirstRows[static_cast<u32>(id) + 1] - first)) {
+        last = row.first + row.count - 1u;
+        if (number >= row.first && number <= last) {
+            field = {id, static_cast<u8>(row.low + (number - row.first) * row.width), row.width};
+            isReachable = row.isReachable;
+            return true;
         }
     }
     if (number < last)
