@@ -212,7 +212,8 @@ bool tSimulatedBus::runSecondary(std::unique_lock<std::mutex>& lock) {
 
 void tSimulatedBus::serveDeferred(std::unique_lock<std::mutex>& lock) {
     while (!isEnding_) {
-        if (!runSecondary(lock))
+        // Looked at again, because the lock may have been free meanwhile.
+        if (!runSecondary(lock) && !isEnding_)
             deferredWork_.wait(lock, tPlatformClock::kNever);
     }
 }

@@ -204,12 +204,18 @@ u32 tTarselInterruptDispatcher::serve(std::span<const tRow> rows, u32 word) {
 }
 
 u32 tTarselInterruptDispatcher::serve(const tRow& row, u32 word) {
+    // A bit of the word is looked at first, being at hand; other conditions may need a register.
+    if (row.isAsserted == nullptr && row.asserted.extract(word) == 0)
+        return 0;
     if (!isSwitchedOn(row) || !isAsserted(row, word))
         return 0;
-    const bool hasPartner = row.partner < kTarselSourceCount;
-    if (!hasHandler(row.source) || (hasPartner && !isRequested(row.source))) {
+    const bool isShared = row.partner < kTarselSourceCount;
+    const auto isAwaited = [&](u32 source) {
+        return hasHandler(source) && (!isShared || isRequested(source));
+    };
+    if (!isAwaited(row.source)) {
         // Nobody waits for it, but it would hold the line up.
-        if (!hasPartner || !isRequested(row.partner))
+        if (!isShared || !isAwaited(row.partner))
             switchRow(row, false, nullptr);
         return 2;
     }

@@ -20,27 +20,33 @@ struct tHandler : nKvRtkit100::iInterruptHandler, nKvRtkit100::iSecondaryInterru
     void handleSecondary() override { ++secondaries; }
 };
 
+// Ends its own use of the source when it is told of the event, and lets another begin.
+struct tSingleShot final : tHandler {
+    tSingleShot(tTarselInterruptDispatcher& dispatcher, tHandler& next) : dispatcher(dispatcher), next(next) {
+        answer = 2;
+    }
+    void handleSecondary() override {
+        ++secondaries;
+        tStatus2 status;
+        dispatcher.disableSource(kRecordEndSource, status);
+        dispatcher.detachHandler(kRecordEndSource, status);
+        dispatcher.attachHandler(kSampleEndSource, &next, &next, status);
+        EXPECT_EQ(status.code, 0);
+    }
+    tTarselInterruptDispatcher& dispatcher;
+    tHandler& next;
+};
+
 struct tRegisterValue {
     u32 offset, width, value;
 };
 
-// Both stages run by hand, on a board that shows what the test lays over its status registers.
-class tInterruptDispatcherTest : public testing::Test {
+// The dispatcher over a device whose interrupt stages the test runs by hand.
+class tDispatcherRig {
   public:
-    tInterruptDispatcherTest() {
-        setStatus({0x104, 16, 0x1000});
-        setStatus({0x106, 16, 0});
-        for (const u32 offset : {0x240u, 0x244u, 0x224u})
-            setStatus({offset, 32, 0});
-        for (const u32 offset : {0x088u, 0x0A1u})
-            setStatus({offset, 8, 0});
-        for (const u32 offset : {0x1B8u, 0x1BAu, 0x13Au})
-            setStatus({offset, 16, 0});
-    }
-    ~tInterruptDispatcherTest() override { EXPECT_EQ(status.code, 0); }
+    explicit tDispatcherRig(nKvHostSim::tSimulatedBoard* board = nullptr) : device(board) {}
+    ~tDispatcherRig() { EXPECT_EQ(status.code, 0); }
 
-    void setStatus(const tRegisterValue& input) { board.setInput(0, input.offset, input.width, input.value); }
-    u32 getStored(u32 offset, u32 width) { return board.getOutput(0, offset, width); }
     void start(u32 source, tHandler& handler) {
         dispatcher.attachHandler(source, &handler, &handler, status);
         dispatcher.enableSource(source, status);
@@ -50,13 +56,42 @@ class tInterruptDispatcherTest : public testing::Test {
         dispatcher.detachHandler(source, status);
     }
     u32 interrupt() { return nKvHostSim::runInterruptRound(*device.getBus()); }
-    u32 runDeferred() { return nKvHostSim::runDeferredRound(*device.getBus()); }
 
-    nKvHostSim::tRegisterFile board;
-    tTestDevice device{board};
+    tTestDevice device;
     tStatus2 status;
     tTarsel map{device.getBus(), device.getWindow(), &status};
     tTarselInterruptDispatcher dispatcher{map, 1, status};
+};
+
+// On a board that shows what the test lays over its status registers.
+struct tBoardHolder {
+    nKvHostSim::tRegisterFile board;
+};
+class tInterruptDispatcherTest : public testing::Test, public tBoardHolder, public tDispatcherRig {
+  public:
+    tInterruptDispatcherTest() : tDispatcherRig(&board) {
+        setStatus({0x104, 16, 0x1000});
+        setStatus({0x106, 16, 0});
+        for (const u32 offset : {0x240u, 0x244u, 0x224u})
+            setStatus({offset, 32, 0});
+        for (const u32 offset : {0x088u, 0x0A1u})
+            setStatus({offset, 8, 0});
+        for (const u32 offset : {0x1B8u, 0x1BAu, 0x13Au})
+            setStatus({offset, 16, 0});
+    }
+
+    void setStatus(const tRegisterValue& input) { board.setInput(0, input.offset, input.width, input.value); }
+    u32 getStored(u32 offset, u32 width) { return board.getOutput(0, offset, width); }
+};
+
+// On plain memory, where the secondary stage runs when the test says so and no sooner.
+class tSecondaryStageTest : public testing::Test, public tDispatcherRig {
+  public:
+    u32 interrupt(u16 groupAStatus) {
+        volatileWrite16(device.getAddress() + 0x104, groupAStatus);
+        return tDispatcherRig::interrupt();
+    }
+    u32 runDeferred() { return nKvHostSim::runDeferredRound(*device.getBus()); }
 };
 
 TEST_F(tInterruptDispatcherTest, EachSourceIsSwitchedServedAndAcknowledged) {
@@ -136,26 +171,40 @@ TEST_F(tInterruptDispatcherTest, EachSourceIsSwitchedServedAndAcknowledged) {
     status.clear();
 }
 
-TEST_F(tInterruptDispatcherTest, DeferredWorkIsDoneOnceAndNeverLost) {
+TEST_F(tSecondaryStageTest, DeferredWorkIsDoneOnceAndNeverLost) {
     tHandler recordEnd, sampleStart;
     start(kRecordEndSource, recordEnd);
     start(kSampleStartSource, sampleStart);
     recordEnd.answer = 2;
-    setStatus({0x104, 16, 0x9060});
-    EXPECT_EQ(interrupt(), 1u);
-    recordEnd.answer = 1;  // a second event before the secondary stage has come
-    EXPECT_EQ(interrupt(), 2u);
-    runDeferred();
-    runDeferred();
+    EXPECT_EQ(interrupt(0x9060), 1u);
+    recordEnd.answer = 1;
+    EXPECT_EQ(interrupt(0x9060), 2u) << "a second event before the secondary stage has come";
+    EXPECT_EQ(runDeferred(), 1u);
+    EXPECT_EQ(runDeferred(), 0u);
     EXPECT_EQ(recordEnd.secondaries, 1u);
     EXPECT_EQ(sampleStart.secondaries, 0u);
 
     recordEnd.answer = 2;
-    interrupt();
-    stop(kRecordEndSource);
-    runDeferred();
+    interrupt(0x9040);
+    dispatcher.disableSource(kRecordEndSource, status);
+    EXPECT_EQ(runDeferred(), 1u);
     EXPECT_EQ(recordEnd.secondaries, 1u);
+    stop(kRecordEndSource);
     stop(kSampleStartSource);
+}
+
+TEST_F(tSecondaryStageTest, HandlersMayComeAndGoInIt) {
+    tHandler next;
+    tSingleShot singleShot(dispatcher, next);
+    start(kRecordEndSource, singleShot);
+    EXPECT_EQ(interrupt(0x9050), 1u);
+    EXPECT_EQ(runDeferred(), 1u);
+    EXPECT_EQ(singleShot.secondaries, 1u);
+    dispatcher.enableSource(kSampleEndSource, status);
+    EXPECT_EQ(interrupt(0x9050), 2u);
+    EXPECT_EQ(next.primaries, 1u);
+    stop(kSampleEndSource);
+    EXPECT_EQ(map.getField(kEnableGroupA, &status), 0u);
 }
 
 TEST_F(tInterruptDispatcherTest, PairsShareEnableAndAcknowledge) {

@@ -12,7 +12,9 @@ class tTestDevice {
   public:
     static constexpr u32 kID = 7;
 
-    explicit tTestDevice(nKvHostSim::tDeviceRecord record = {}) {
+    explicit tTestDevice(nKvHostSim::tSimulatedBoard* board = nullptr) {
+        nKvHostSim::tDeviceRecord record;
+        record.board = board;
         i32 code = 0;
         record.id = kID;
         nKvHostSim::addDevice(record, &code);
@@ -22,7 +24,7 @@ class tTestDevice {
         window_ = bus_->mapWindow(0, 0, 0, 0, &code);
         EXPECT_EQ(code, 0);
     }
-    explicit tTestDevice(nKvHostSim::tSimulatedBoard& board) : tTestDevice(recordOf(board)) {}
+    explicit tTestDevice(nKvHostSim::tSimulatedBoard& board) : tTestDevice(&board) {}
     ~tTestDevice() {
         bus_->unmapWindow(window_, nullptr);
         node_->releaseBus(bus_, nullptr);
@@ -37,12 +39,6 @@ class tTestDevice {
     std::uintptr_t getAddress() const { return bus_->getWindowAddress(window_, nullptr); }
 
   private:
-    static nKvHostSim::tDeviceRecord recordOf(nKvHostSim::tSimulatedBoard& board) {
-        nKvHostSim::tDeviceRecord record;
-        record.board = &board;
-        return record;
-    }
-
     iDevice* node_ = nullptr;
     iBus* bus_ = nullptr;
     u32 window_ = 0;

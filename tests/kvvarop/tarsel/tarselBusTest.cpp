@@ -166,6 +166,48 @@ TEST(tTarselAcquisitionTest, AFiniteRecordComesThroughTheDispatcherInOrder) {
     EXPECT_EQ(samples, expected);
 }
 
+TEST(tTarselAcquisitionTest, TheFIFOReportsThroughTheBoardsOwnRegister) {
+    const nKvHostSim::tVirtualTime time;
+    tTestBoard test;
+    nKvDiag100::tStatus2& status = test.status;
+    tTarselInterruptDispatcher& dispatcher = test.getDispatcher();
+    std::atomic<u32> overflows = 0, overruns = 0;
+    const tSyncPointer told(syncOpen({.kind = kSyncEvent}, &status.code));
+    tHandler overflow, overrun;
+    for (tHandler* const handler : {&overflow, &overrun}) {
+        handler->primary = [handler, &overflow, &overflows, &overruns] {
+            ++(handler == &overflow ? overflows : overruns);
+            return 2u;
+        };
+        handler->secondary = [&] { told->signal(nullptr); };
+    }
+    dispatcher.attachHandler(kAIFIFOOverflowSource, &overflow, &overflow, status);
+    dispatcher.attachHandler(kConverterOverrunSource, &overrun, &overrun, status);
+    dispatcher.enableSource(kAIFIFOOverflowSource, status);
+    dispatcher.enableSource(kConverterOverrunSource, status);
+    EXPECT_TRUE(dispatcher.isEnabled(kAIFIFOOverflowSource, status));
+
+    test.board->force(nSimulation::tFault::kAIOverflow);
+    EXPECT_EQ(told->wait(1000, &status.code), 1u);
+    test.board->force(nSimulation::tFault::kAIOverrun);
+    EXPECT_EQ(told->wait(1000, &status.code), 1u);
+    EXPECT_EQ(overflows, 1u);
+    EXPECT_EQ(overruns, 1u);
+
+    // The two do not share their enable here.
+    dispatcher.disableSource(kAIFIFOOverflowSource, status);
+    EXPECT_TRUE(dispatcher.isEnabled(kConverterOverrunSource, status));
+    test.board->force(nSimulation::tFault::kAIOverflow);
+    EXPECT_TRUE(dispatcher.isAsserted(kAIFIFOOverflowSource, status));
+    dispatcher.acknowledge(kAIFIFOOverflowSource, status);
+    EXPECT_FALSE(dispatcher.isAsserted(kAIFIFOOverflowSource, status));
+    EXPECT_EQ(overflows, 1u);
+    dispatcher.disableSource(kConverterOverrunSource, status);
+    dispatcher.detachHandler(kConverterOverrunSource, status);
+    dispatcher.detachHandler(kAIFIFOOverflowSource, status);
+    EXPECT_EQ(status.code, 0);
+}
+
 // Tasks come and go while the board keeps interrupting, each with handlers of its own that are gone after the
 // detach.
 TEST(tTarselAcquisitionTest, SourcesComeAndGoWhileTheBoardInterrupts) {
