@@ -45,10 +45,14 @@ void tSchedulerActionSupervisor::commitCancel(tStatus2&) {
     fired_->reset(nullptr);
 }
 
+// A tear-down may have woken nobody.
+void tSchedulerActionSupervisor::linkResource(tStatus2& status) {
+    commitCancel(status);
+}
+
 void tSchedulerActionSupervisor::deploy(const nKvRt100::iPrimitiveSettings&, tStatus2&) {}
 void tSchedulerActionSupervisor::link(nKvRt100::iPrimitiveSupervisorMap&, tStatus2&) {}
 void tSchedulerActionSupervisor::reserveResource(tStatus2&) {}
-void tSchedulerActionSupervisor::linkResource(tStatus2&) {}
 void tSchedulerActionSupervisor::unlinkResource(tStatus2&) {}
 void tSchedulerActionSupervisor::releaseResource(tStatus2&) {}
 void tSchedulerActionSupervisor::unlink(tStatus2&) {}

@@ -27,20 +27,19 @@ using nKvRt100::iPrimitiveSettings;
 using nKvRt100::tEnvironmentID;
 
 void tChangeList::addPrimitive(const iPrimitiveSettings& settings, std::string_view supervisorClassName,
-                               const tEnvironmentID& environment, nKvDiag100::tStatus2& status) {
-    append(tChange::kAdd, settings, supervisorClassName, environment, 0, status);
+                               const tEnvironmentID&, nKvDiag100::tStatus2& status) {
+    append(tChange::kAdd, settings, supervisorClassName, 0, status);
 }
 
-void tChangeList::updatePrimitive(const iPrimitiveSettings& settings, const tEnvironmentID& environment,
-                                  u32 linksChanged, nKvDiag100::tStatus2& status) {
-    append(tChange::kUpdate, settings, {}, environment, linksChanged, status);
-}
-
-void tChangeList::removePrimitive(u32 primitiveID, const tEnvironmentID& environment,
+void tChangeList::updatePrimitive(const iPrimitiveSettings& settings, const tEnvironmentID&, u32 linksChanged,
                                   nKvDiag100::tStatus2& status) {
+    append(tChange::kUpdate, settings, {}, linksChanged, status);
+}
+
+void tChangeList::removePrimitive(u32 primitiveID, const tEnvironmentID&, nKvDiag100::tStatus2& status) {
     nKvDiag100::tStatus2 own;
     tryAllocate(&own.code, [&] {
-        changes_.push_back({tChange::kRemove, primitiveID, nullptr, std::string(), environment});
+        changes_.push_back({tChange::kRemove, primitiveID, nullptr, std::string()});
     });
     status.mergeStatus(own);
 }
@@ -50,7 +49,7 @@ void tChangeList::clear(nKvDiag100::tStatus2&) {
 }
 
 void tChangeList::append(tChange::tKind kind, const iPrimitiveSettings& settings, std::string_view className,
-                         const tEnvironmentID& environment, u32 linksChanged, nKvDiag100::tStatus2& status) {
+                         u32 linksChanged, nKvDiag100::tStatus2& status) {
     if (status.code < 0)
         return;
     const u32 primitiveID = settings.getRuntimePrimitiveID(status);
@@ -60,8 +59,7 @@ void tChangeList::append(tChange::tKind kind, const iPrimitiveSettings& settings
     }
     auto copy = nKvBroker100::takeAs<iPrimitiveSettings>(settings.clone(&status.code), &status.code);
     tryAllocate(&status.code, [&] {
-        changes_.push_back(
-            {kind, primitiveID, std::move(copy), std::string(className), environment, linksChanged});
+        changes_.push_back({kind, primitiveID, std::move(copy), std::string(className), linksChanged});
     });
 }
 

@@ -15,7 +15,6 @@ struct tChange {
     u32 primitiveID;
     std::unique_ptr<nKvRt100::iPrimitiveSettings> settings;  // none in a removal
     std::string className;                                   // of the supervisor that is added
-    nKvRt100::tEnvironmentID environment;
     u32 linksChanged = 0;
 };
 
@@ -34,7 +33,7 @@ class tChangeList : public nKvRt100::iRuntimeSpecificationChangeList {
 
   private:
     void append(tChange::tKind kind, const nKvRt100::iPrimitiveSettings& settings, std::string_view className,
-                const nKvRt100::tEnvironmentID& environment, u32 linksChanged, nKvDiag100::tStatus2& status);
+                u32 linksChanged, nKvDiag100::tStatus2& status);
 
     std::vector<tChange> changes_;
 };

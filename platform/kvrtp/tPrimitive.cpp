@@ -93,9 +93,10 @@ void tPrimitive::runAlone(tStatus2& status, F operation) {
     lock_.leave();
 }
 
+// A control may have come since the last settle; nothing that runs is taken apart.
 void tPrimitive::lower(tLevel level, tStatus2& status) {
-    settle(status);
     runAlone(status, [&](iPrimitiveSupervisor& supervisor, tStatus2& own) {
+        settle(status);
         undo(level, supervisor, own);
         levels_[level] = false;
     });

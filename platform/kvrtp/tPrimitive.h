@@ -70,8 +70,7 @@ class tPrimitive : public nKvRt100::iRuntimeFacade, public std::enable_shared_fr
     std::unique_ptr<nKvRt100::iPrimitiveSupervisor> supervisor_;  // changes under both locks
     std::array<std::atomic<bool>, 3> levels_{};
     std::atomic<bool> isCancelled_ = false;
-    u32 activity_ =
-        0;  // what was committed, armed or started and not taken back; guarded by the operation lock
+    u32 activity_ = 0;  // what is committed, armed, started; guarded by the operation lock
 };
 
 }  // namespace nKvRt110

@@ -54,7 +54,7 @@ tRuntime::~tRuntime() {
     unreserve(dropped);
     std::vector<tChange> changes;
     for (const auto& primitive : getPrimitives())
-        changes.push_back({tChange::kRemove, primitive->id, nullptr, {}, {}});
+        changes.push_back({tChange::kRemove, primitive->id, nullptr, {}});
     apply(changes, dropped);
 }
 
@@ -210,7 +210,7 @@ void tRuntime::synchronize(tStatus2&) {
 
 u32 tRuntime::newPrimitiveID(tStatus2& status) {
     if (status.code < 0)
-        return nKvRt100::kNoPrimitiveID;
+        return 0;
     const std::lock_guard list(listMutex_);
     const auto isTaken = [&](u32 id) {
         return id == 0 || id == nKvRt100::kNoPrimitiveID ||
@@ -244,7 +244,7 @@ void tRuntime::applyChangeList(const nKvRt100::iRuntimeSpecificationChangeList& 
 
 void tRuntime::removePrimitive(u32 primitiveID, tStatus2& status) {
     std::vector<tChange> changes;
-    changes.push_back({tChange::kRemove, primitiveID, nullptr, {}, {}});
+    changes.push_back({tChange::kRemove, primitiveID, nullptr, {}});
     tStatus2 own;
     apply(changes, own);
     status.mergeStatus(own);
