@@ -4,6 +4,7 @@
 
 #include "kvhostp/iDMAChannel.h"
 #include "kvhostp/iThread.h"
+#include "kvvarop/ai/acquisitionStatus.h"
 #include "kvvarorlp/deviceStatus.h"
 
 using nKvDiag100::tStatus2;
@@ -17,10 +18,6 @@ using namespace nSylRLP100::nVELT;
 namespace {
 
 constexpr char kUnit[] = "tBaseAIImmediateDMATap";
-constexpr i32 kStatusTimeout = -200474;
-constexpr i32 kStatusRingOverrun = -200714;
-constexpr i32 kStatusLate = -209800;
-constexpr i32 kWarningLate = 209800;
 
 // The channel moves 16-bit samples from the FIFO into the ring, link by link, and stops behind the last scan
 // that has been read.
@@ -190,7 +187,13 @@ void tBaseAIImmediateDMATap::onRecordEnd(tStatus2& status) {
     endRun(tStatus2(), status);
 }
 
-void tBaseAIImmediateDMATap::reportEnd(const tStatus2& result, tStatus2& status) {
+void tBaseAIImmediateDMATap::reportEnd(const tStatus2& given, tStatus2& status) {
+    tStatus2 result = given;
+    if (result.code == kStatusFIFOOverflow && map_->readField(kHasOverrun, nullptr) != 0) {
+        // The FIFO overflows behind a ring that nobody reads.
+        result.clear();
+        raise(result, kStatusOverwritten, kUnit, __LINE__);
+    }
     runMerged(status, [this](tStatus2& own) { resetChannel(own); });
     runMerged(status, [this](tStatus2& own) { engine_.hammerStop(own); });
     ring_.end(result.code);
@@ -260,7 +263,7 @@ bool tBaseAIImmediateDMATap::readScan(u16* destination, bool isExempt, tStatus2&
     i32 endCode = 0;
     while (status.code >= 0 && !ring_.hasEnded(endCode) && ring_.findScan(address) == scan) {
         if (map_->readField(kHasOverrun, &status) != 0) {
-            raise(status, kStatusRingOverrun, kUnit, __LINE__);
+            raise(status, kStatusOverwritten, kUnit, __LINE__);
             return false;
         }
         if (deadline_.isExpired(&status.code) || !waitForData()) {
@@ -279,7 +282,7 @@ bool tBaseAIImmediateDMATap::readScan(u16* destination, bool isExempt, tStatus2&
                           map_->readField(kWaitingBytes, &status) == 0;
     readPosition_ = next;
     if (map_->readField(kHasOverrun, &status) != 0) {
-        raise(status, kStatusRingOverrun, kUnit, __LINE__);
+        raise(status, kStatusOverwritten, kUnit, __LINE__);
         return false;
     }
     map_->writeRegister(kMemoryLimit, ring_.getLastAddress(scan), &status, true);

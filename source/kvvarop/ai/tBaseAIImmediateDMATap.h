@@ -60,7 +60,7 @@ class tBaseAIImmediateDMATap final : public tBaseAIRunTap, private iBusInterrupt
     void onDetach(nKvDiag100::tStatus2& status) override;
     void onRelease(nKvDiag100::tStatus2& status) override;
     void onRecordEnd(nKvDiag100::tStatus2& status) override;
-    void reportEnd(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status) override;
+    void reportEnd(const nKvDiag100::tStatus2& given, nKvDiag100::tStatus2& status) override;
     u32 resolve() override;
 
     void resetChannel(nKvDiag100::tStatus2& status);

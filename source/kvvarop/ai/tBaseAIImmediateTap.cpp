@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "kvvarop/ai/acquisitionStatus.h"
 #include "kvvarorlp/deviceStatus.h"
 
 using nKvDiag100::tStatus2;
@@ -12,13 +13,6 @@ namespace nSylP100 {
 namespace {
 
 constexpr char kUnit[] = "tBaseAIImmediateTap";
-constexpr i32 kStatusFIFOOverflow = -200010;
-constexpr i32 kStatusConverterOverrun = -200019;
-constexpr i32 kStatusRunHasEnded = -200278;
-constexpr i32 kStatusTimeout = -200474;
-constexpr i32 kStatusTooSlow = -200714;
-constexpr i32 kStatusLate = -209800;
-constexpr i32 kWarningLate = 209800;
 
 u32 getLagWindow(const nSylRLP100::tAIFIFORecord& fifo) {
     const u32 unit = fifo.inputWindow != nullptr ? fifo.inputWindow->blockSizeInBytes : fifo.wordSizeInBytes;
@@ -148,7 +142,7 @@ bool tBaseAIImmediateTap::readOne(u16*& destination, tStatus2& status) {
         ++passes;
         moved += static_cast<u64>(end - destination) * sizeof(u16);
         if (settings.isDraining && settings.isCounted && moved > fifo_.getSize())
-            raise(status, kStatusTooSlow, __LINE__);
+            raise(status, kStatusOverwritten, __LINE__);
         isMoreWaiting = (settings.isDraining || settings.isCounted) && status.code >= 0 && !isCancelled_ &&
                         !fifo_.isEmpty(status);
     } while (settings.isDraining && isMoreWaiting);

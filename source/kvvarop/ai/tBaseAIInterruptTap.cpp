@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "kvvarop/ai/acquisitionStatus.h"
+
 using nKvDiag100::tStatus2;
 using nSylRLP100::raise;
 
@@ -10,8 +12,6 @@ namespace nSylP100 {
 namespace {
 
 constexpr char kUnit[] = "tBaseAIInterruptTap";
-constexpr i32 kStatusSamplesRefused = -200222;
-constexpr i32 kStatusTooMuchAtOnce = -200322;
 
 }  // namespace
 

@@ -1,5 +1,7 @@
 #include "kvvarop/ai/tBaseAIRunTap.h"
 
+#include "kvvarop/ai/acquisitionStatus.h"
+
 using nKvDiag100::tStatus2;
 
 namespace nSylP100 {
@@ -7,8 +9,6 @@ namespace nSylP100 {
 namespace {
 
 constexpr char kUnit[] = "tBaseAIRunTap";
-constexpr i32 kStatusFIFOOverflow = -200010;
-constexpr i32 kStatusConverterOverrun = -200019;
 
 }  // namespace
 

@@ -3,6 +3,7 @@
 #include <span>
 
 #include "kvrtp/scheduler.h"
+#include "kvvarop/ai/acquisitionStatus.h"
 #include "kvvarorlp/runAtomically.h"
 
 namespace nSylP100 {
@@ -251,7 +252,7 @@ void tBaseAITimingControllerPrimitive::handleRecordEnd(tStatus2& status) {
             notifyRecordEnd(own);
         });
         if (wasCutOff_ && settings_.isFinite() && settings_.earlyStopExpected == 0)
-            nSylRLP100::raise(status, kStatusStoppedEarly, "tBaseAITimingControllerPrimitive", __LINE__);
+            nSylRLP100::raise(status, kWarningStoppedEarly, "tBaseAITimingControllerPrimitive", __LINE__);
     } else if (!wasCutOff_) {
         isHardwareProgrammed_ = true;
     }

@@ -11,8 +11,6 @@ class iSchedulerAction;
 
 namespace nSylP100 {
 
-inline constexpr i32 kStatusStoppedEarly = 200010;  // a finite record was cut off
-
 // The AI timing engine without its chip: the settings, the observers of scans and records, and the end of a
 // record, which the interrupt and the task may both report.
 class tBaseAITimingControllerPrimitive {

@@ -1,6 +1,7 @@
 #include "kvvarop/ai/tBaseAIWFNSCPrimitive.h"
 
 #include "kvhostp/timebase.h"
+#include "kvvarop/ai/acquisitionStatus.h"
 
 namespace nSylP100 {
 
@@ -10,8 +11,6 @@ using nSylRLP100::raise;
 namespace {
 
 constexpr const char* kUnit = "tBaseAIWFNSCPrimitive";
-constexpr i32 kStatusTimeout = -200474;
-constexpr i32 kLate = 209802;
 
 }  // namespace
 
@@ -138,7 +137,7 @@ void tBaseAIWFNSCPrimitive::waitEvent(tStatus2& status) {
 }
 
 void tBaseAIWFNSCPrimitive::reportLate(tStatus2& status) {
-    raise(status, settings.lateIsWarning ? kLate : -kLate, kUnit, __LINE__);
+    raise(status, settings.lateIsWarning ? kWarningClockMissed : kStatusClockMissed, kUnit, __LINE__);
 }
 
 }  // namespace nSylP100

@@ -1,6 +1,7 @@
 #include "kvvarop/ai/waiters.h"
 
 #include "kvhostp/iThread.h"
+#include "kvvarop/ai/acquisitionStatus.h"
 #include "kvvarorlp/deviceStatus.h"
 
 using nKvDiag100::tStatus2;
@@ -10,7 +11,6 @@ namespace nSylP100 {
 namespace {
 
 constexpr char kUnit[] = "tBaseAIImmediateTap";  // the reader, for whom the waiters work
-constexpr i32 kStatusTimeout = -200474;
 
 }  // namespace
 

@@ -60,7 +60,7 @@ TYPED_TEST(Acquisition, AReferenceTriggerEndsTheRecordSoManyScansLater) {
     this->board->setLine(nSimulation::tLines::kPFI, 1, true);
     const u32 before = this->recording.count;  // now that DMA has caught up with the trigger
     this->way.run(900);
-    EXPECT_NEAR(this->recording.count, before + 3600, 8);
+    EXPECT_NEAR(this->recording.count, before + 3600, 48);  // DMA brings ten scans at a time
     EXPECT_EQ(this->recording.countRamp(), this->recording.count);
     this->disarm();
     EXPECT_EQ(this->recording.ends, tCodes{0});

@@ -33,13 +33,16 @@ struct tRecording {
     std::vector<i32> ends;
 };
 
-// The analog input of a simulated PXIe-R754, driven as its supervisors drive it.
+// The analog input of a simulated board, driven as its supervisors drive it.
 class tSimulatedAI {
   public:
     static constexpr u32 kID = 3;
     static constexpr u32 kChannels = 4;
 
-    tSimulatedAI() {
+    explicit tSimulatedAI(nSimulation::tModel model = nSimulation::tModel::kR754)
+        : productID_(model == nSimulation::tModel::kR754 ? nSylRLP100::nProductID::kPXIe_R754
+                                                         : nSylRLP100::nProductID::kPCI_R784),
+          board(nSimulation::tBoard::create(model, productID_)) {
         board->setRamp(true);
         setScan(kChannels);
         ai.fifo->settings.usesDualLevels = true;
@@ -86,22 +89,21 @@ class tSimulatedAI {
   private:
     // The device goes last and finds that everything has been given back.
     struct tDevice {
-        tDevice(nSimulation::tBoard& board) {
-            nKvHostSim::addDevice(
-                {.id = kID, .productID = nSylRLP100::nProductID::kPXIe_R754, .board = &board}, nullptr);
+        tDevice(u32 productID, nSimulation::tBoard& board) {
+            nKvHostSim::addDevice({.id = kID, .productID = productID, .board = &board}, nullptr);
             nKvHostSim::startDevice(kID, nullptr);
         }
         ~tDevice() { EXPECT_EQ(nKvHostSim::removeDevice(kID), 0u); }
     };
 
+    const u32 productID_;
+
   public:
-    const std::unique_ptr<nSimulation::tBoard> board =
-        nSimulation::tBoard::create(nSimulation::tModel::kR754, nSylRLP100::nProductID::kPXIe_R754);
+    const std::unique_ptr<nSimulation::tBoard> board;
 
   private:
-    tDevice device_{*board};
-    const nSylRLP100::tBoardDescriptor& descriptor_ =
-        *nSylRLP100::findBoardDescriptor(nSylRLP100::nProductID::kPXIe_R754, status);
+    tDevice device_{productID_, *board};
+    const nSylRLP100::tBoardDescriptor& descriptor_ = *nSylRLP100::findBoardDescriptor(productID_, status);
 
   public:
     tTarselSylvarBus bus{*iDeviceTree::getDeviceTree()->findNode(kID, nullptr), descriptor_, {}, status};

@@ -1,0 +1,182 @@
+#include "kvdiagp/description.h"
+#include "kvhostp/iThread.h"
+#include "tSimulatedAI.h"
+
+namespace nSylP100 {
+namespace {
+
+constexpr u64 kMillisecond = 1'000'000;
+
+using tWaitMode = tBaseAIImmediateDMATap::tWaitMode;
+
+// A PCI-R784 that takes a scan of four channels each millisecond. Sample n of a run has the value n.
+class SinglePoint : public testing::Test, public nKvSync100::iSchedulerAction {
+  protected:
+    SinglePoint() {
+        simulated.setTiming(20'000, 0);
+        tap.reserve(simulated.status);
+    }
+    ~SinglePoint() override {
+        simulated.ai.disarmAll(simulated.status);
+        simulated.ai.uncommitAll(simulated.status);
+        tap.release(simulated.status);
+        EXPECT_EQ(0, simulated.status.code);
+    }
+
+    // The number of the scan that was read, or -1.
+    i32 read(u32 timeout = 10) {
+        std::array<u16, 4> samples{};
+        result.clear();
+        if (tap.readScans(samples.data(), 1, timeout, kMilliseconds, result) == 0)
+            return -1;
+        for (u32 channel = 0; channel < samples.size(); ++channel)
+            EXPECT_EQ(samples[0] + channel, samples[channel]);
+        return samples[0] / 4;
+    }
+
+    void arm(tStatus2&) override { isArmed = true; }
+    void disarm(tStatus2&) override { isArmed = false; }
+    void fire(u64 count, u32) override { fired = count + 1; }
+
+    tSimulatedAI simulated{nSimulation::tModel::kR784};
+    tBaseAIImmediateDMATap& tap = *simulated.ai.singlePointTap;
+    tStatus2 result;
+    bool isArmed = false;
+    std::atomic<u64> fired = 0;
+};
+
+TEST_F(SinglePoint, EachReadGivesTheNextScan) {
+    for (const tWaitMode mode : {tWaitMode::kPoll, tWaitMode::kInterrupt, tWaitMode::kYield}) {
+        for (const bool newestOnly : {true, false}) {
+            tap.settings.waitMode = mode;
+            tap.settings.newestOnly = newestOnly;
+            simulated.arm();
+            EXPECT_TRUE(tap.isFirstRead());
+            const u64 start = tPlatformClock::now();
+            for (i32 scan = 0; scan < 300; ++scan) {
+                ASSERT_EQ(scan, read());
+                ASSERT_EQ(0, result.code);
+            }
+            EXPECT_FALSE(tap.isFirstRead());
+            EXPECT_NEAR(300, (tPlatformClock::now() - start) / kMillisecond, 1);
+            simulated.disarm();
+            simulated.ai.uncommitAll(simulated.status);
+        }
+    }
+}
+
+TEST_F(SinglePoint, AReaderThatMissesScansIsLate) {
+    struct {
+        bool newestOnly, isWarning;
+        i32 expected;
+    } const cases[] = {{true, false, -209800}, {true, true, 209800}, {false, true, 209800}};
+    for (const auto& each : cases) {
+        const i32 step = each.newestOnly ? 4 : 1;
+        tap.settings.newestOnly = each.newestOnly;
+        tap.settings.latenessIsWarning = each.isWarning;
+        simulated.arm();
+        EXPECT_EQ(0, read());
+        tThreadUtility::sleep(4);  // the first 101 reads are never late
+        i32 scan = step;
+        for (i32 reads = 1; reads < 101; ++reads) {
+            ASSERT_EQ(scan++, read());
+            ASSERT_EQ(0, result.code);
+        }
+        if (each.newestOnly) {
+            EXPECT_EQ(scan++, read());
+            EXPECT_EQ(0, result.code);
+        }
+        tThreadUtility::sleep(4);
+        EXPECT_EQ(scan - 1 + step, read());
+        EXPECT_EQ(each.expected, result.code);
+        EXPECT_EQ(scan + step, read()) << "the run goes on";
+        simulated.disarm();
+        simulated.ai.uncommitAll(simulated.status);
+    }
+}
+
+TEST_F(SinglePoint, ARingThatNobodyReadsEndsTheRun) {
+    simulated.arm();
+    for (const u32 seconds : {5, 10}) {  // in the end the FIFO behind the ring overflows too
+        tThreadUtility::sleep(seconds * 1000);
+        EXPECT_EQ(-1, read());
+        EXPECT_EQ(-200714, result.code);
+        EXPECT_EQ(-1, read());
+        EXPECT_EQ(-200714, result.code) << "until the next run";
+        simulated.ai.disarmAll(simulated.status);
+        simulated.rearm();
+        EXPECT_EQ(0, read());
+        EXPECT_EQ(0, result.code);
+    }
+}
+
+TEST_F(SinglePoint, AScanThatDoesNotComeEndsTheRun) {
+    for (const tWaitMode mode : {tWaitMode::kPoll, tWaitMode::kInterrupt}) {
+        tap.settings.waitMode = mode;
+        simulated.arm();
+        EXPECT_EQ(0, read());
+        simulated.ai.engine->hammerStop(simulated.status);
+        const u64 start = tPlatformClock::now();
+        EXPECT_EQ(-1, read(50));
+        EXPECT_NEAR(50, (tPlatformClock::now() - start) / kMillisecond, 1);
+        EXPECT_EQ(-200474, result.code);
+        ASSERT_NE(nullptr, result.getDescription());
+        EXPECT_EQ(simulated.bus.getDeviceGUID(), *result.getDescription()->getDeviceGUID());
+        EXPECT_EQ(-1, read(50));
+        EXPECT_EQ(-200474, result.code);
+        simulated.ai.disarmAll(simulated.status);
+        simulated.ai.uncommitAll(simulated.status);
+    }
+}
+
+TEST_F(SinglePoint, ACancelWakesTheReader) {
+    class tCanceller final : public iThread {
+      public:
+        explicit tCanceller(tBaseAIImmediateDMATap& tap) : tap_(tap) {}
+        u32 run() override {
+            tThreadUtility::sleep(20);
+            tStatus2 status;
+            tap_.finishPendingRead(tStatus2(), status);
+            return 0;
+        }
+
+      private:
+        tBaseAIImmediateDMATap& tap_;
+    } canceller(tap);
+    for (const tWaitMode mode : {tWaitMode::kPoll, tWaitMode::kInterrupt}) {
+        tap.settings.waitMode = mode;
+        simulated.arm();
+        simulated.ai.engine->hammerStop(simulated.status);
+        const auto controller = tThreadControllerFactory::create(canceller, nullptr);
+        EXPECT_EQ(-1, read(tDeadline::kNever));
+        EXPECT_EQ(0, result.code);
+        controller->waitForEnd(nullptr);
+        simulated.ai.disarmAll(simulated.status);
+        simulated.ai.uncommitAll(simulated.status);
+    }
+}
+
+TEST_F(SinglePoint, ATimedLoopHearsOfEveryScan) {
+    tap.setSchedulerAction(this);
+    simulated.arm();
+    EXPECT_TRUE(isArmed);
+    for (i32 scan = 0; scan < 10; ++scan)
+        EXPECT_EQ(scan, read());
+    simulated.time.advance(kMillisecond / 2);
+    EXPECT_EQ(10u, fired);
+    simulated.disarm();
+    EXPECT_FALSE(isArmed);
+    simulated.ai.uncommitAll(simulated.status);
+    tap.setSchedulerAction(nullptr);
+}
+
+TEST_F(SinglePoint, RefusesAScanWithoutSamples) {
+    simulated.ai.engine->setReferenceTrigger(5, 0, 0, 0, simulated.status);
+    tStatus2 status;
+    simulated.ai.commitAll(status);
+    EXPECT_EQ(-50150, status.code);
+    EXPECT_EQ(iAITap::kReserved, tap.getState());
+}
+
+}  // namespace
+}  // namespace nSylP100
