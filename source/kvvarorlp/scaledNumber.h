@@ -1,7 +1,7 @@
 #pragma once
 
+#include "kvbrokerp/externalFields.h"
 #include "kvhostp/hostTypes.h"
-#include "kvvarorlp/externalFields.h"
 
 namespace nKvDiag100 {
 class tStatus2;
@@ -17,12 +17,12 @@ struct tScaledNumber {
     i32 mantissa = 0;
     i16 power = 0;
     i16 unit = kVolts;
-    static auto listFields(auto& r) { return fields(r.mantissa, r.power, r.unit); }
+    static auto listFields(auto& r) { return nKvBroker100::fields(r.mantissa, r.power, r.unit); }
 };
 
 struct tScaledRange {
     tScaledNumber minimum, maximum;
-    static auto listFields(auto& r) { return fields(r.minimum, r.maximum); }
+    static auto listFields(auto& r) { return nKvBroker100::fields(r.minimum, r.maximum); }
 };
 
 // What stands for "no range chosen".

@@ -81,11 +81,11 @@ class tFiller {
             fill(element);
     }
     template <class Member>
-    void fill(nSylRLP100::tAsU64<Member>& field) {
+    void fill(nKvBroker100::tAsU64<Member>& field) {
         fill(field.member);
     }
     template <class Member>
-    void fill(nSylRLP100::tAppended<Member>& field) {
+    void fill(nKvBroker100::tAppended<Member>& field) {
         fill(field.member);
     }
 

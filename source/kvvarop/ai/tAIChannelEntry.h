@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "kvvarorlp/externalFields.h"
+#include "kvbrokerp/externalFields.h"
 #include "kvvarorlp/scaledNumber.h"
 
 namespace nSylP100 {
@@ -10,7 +10,7 @@ namespace nSylP100 {
 struct tAIExcitation {
     i32 source = 0;
     nSylRLP100::tScaledNumber value;
-    static auto listFields(auto& r) { return nSylRLP100::fields(r.source, r.value); }
+    static auto listFields(auto& r) { return nKvBroker100::fields(r.source, r.value); }
 };
 
 // One entry of the analog-input scan: a channel and what its input is to be. Settings blocks carry it, and
@@ -43,10 +43,10 @@ struct tAIChannelEntry {
     bool operator==(const tAIChannelEntry& other) const;
 
     static auto listFields(auto& r) {
-        return nSylRLP100::fields(r.isGroupEnd, r.reserved, r.interval, r.range, r.negativeInput,
-                                  r.positiveInput, r.coupling, r.channel, r.filter, r.autoZero, r.reserved2,
-                                  r.bridge, r.bridgeOption1, r.bridgeOption2, r.excitation, r.measurement,
-                                  r.resistance, r.extra);
+        return nKvBroker100::fields(r.isGroupEnd, r.reserved, r.interval, r.range, r.negativeInput,
+                                    r.positiveInput, r.coupling, r.channel, r.filter, r.autoZero, r.reserved2,
+                                    r.bridge, r.bridgeOption1, r.bridgeOption2, r.excitation, r.measurement,
+                                    r.resistance, r.extra);
     }
 };
 

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "kvvarorlp/externalFields.h"
+#include "kvbrokerp/externalFields.h"
 
 // The analog-output records that settings blocks carry and the primitives copy.
 namespace nSylP100 {
@@ -16,8 +16,8 @@ struct tAODACChannelRecord {
     i32 offsetSource = 7;  // ground
 
     static auto listFields(auto& r) {
-        return nSylRLP100::fields(r.channel, r.updateMode, r.polarity, r.reserved, r.referenceSource,
-                                  r.offsetSource);
+        return nKvBroker100::fields(r.channel, r.updateMode, r.polarity, r.reserved, r.referenceSource,
+                                    r.offsetSource);
     }
 };
 
@@ -48,12 +48,12 @@ struct tAOTimingRecord {
     u32 halfWindow = 0;  // bytes
 
     static auto listFields(auto& r) {
-        return nSylRLP100::fields(r.updateInterval, r.firstBufferUpdates, r.laterBufferUpdates, r.buffers,
-                                  r.stopMode, r.startEdge, r.startSynchronous, r.startOption, r.triggerOnce,
-                                  r.startDelayOption, r.startDelay, r.stopOption1, r.stopOption2,
-                                  r.stopOption3, r.takesSamplesFromFIFO, r.requestCondition,
-                                  r.regeneratesFromFIFO, r.channels, r.waitsForPendingWrites, r.padsOddScans,
-                                  r.hasOwnMemoryWindow, r.memoryWindow, r.totalBytes, r.halfWindow);
+        return nKvBroker100::fields(
+            r.updateInterval, r.firstBufferUpdates, r.laterBufferUpdates, r.buffers, r.stopMode, r.startEdge,
+            r.startSynchronous, r.startOption, r.triggerOnce, r.startDelayOption, r.startDelay, r.stopOption1,
+            r.stopOption2, r.stopOption3, r.takesSamplesFromFIFO, r.requestCondition, r.regeneratesFromFIFO,
+            r.channels, r.waitsForPendingWrites, r.padsOddScans, r.hasOwnMemoryWindow, r.memoryWindow,
+            r.totalBytes, r.halfWindow);
     }
 };
 
@@ -64,7 +64,7 @@ struct tAOWFNSCRecord {
     i32 pollingMode = 1;  // 0: waits for an event
 
     static auto listFields(auto& r) {
-        return nSylRLP100::fields(r.exemptWaits, r.lateIsWarning, r.pollingMode);
+        return nKvBroker100::fields(r.exemptWaits, r.lateIsWarning, r.pollingMode);
     }
 };
 

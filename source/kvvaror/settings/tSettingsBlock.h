@@ -1,15 +1,15 @@
 #pragma once
 
+#include "kvbrokerp/externalFields.h"
 #include "kvrtp/identifiers.h"
 #include "kvrtp/supervisors.h"
-#include "kvvarorlp/externalFields.h"
 
 namespace nSylR100 {
 
+using nKvBroker100::appended;
+using nKvBroker100::asU64;
+using nKvBroker100::fields;
 using nKvRt100::kNoPrimitiveID;
-using nSylRLP100::appended;
-using nSylRLP100::asU64;
-using nSylRLP100::fields;
 
 enum class tBasePart { kFirst, kLast };
 enum class tEntryCheck { kRefusesErrors, kNone };
@@ -30,7 +30,7 @@ class tSettingsBlock : public nKvRt100::tPrimitiveSettings {
             return;
         if (basePart == tBasePart::kFirst)
             tPrimitiveSettings::writeExternal(writer, code);
-        nSylRLP100::writeFields(block(), writer, code);
+        nKvBroker100::writeFields(block(), writer, code);
         if (basePart == tBasePart::kLast)
             tPrimitiveSettings::writeExternal(writer, code);
     }
@@ -43,7 +43,7 @@ class tSettingsBlock : public nKvRt100::tPrimitiveSettings {
             return;
         if (basePart == tBasePart::kFirst)
             tPrimitiveSettings::readExternal(reader, code);
-        nSylRLP100::readFields(block(), reader, code);
+        nKvBroker100::readFields(block(), reader, code);
         if (basePart == tBasePart::kLast && !hasFailed(code))
             tPrimitiveSettings::readExternal(reader, code);
     }

@@ -2,6 +2,7 @@
 
 #include <string>
 #include <tuple>
+#include <type_traits>
 #include <vector>
 
 #include "kvbrokerp/broker.h"
@@ -17,7 +18,7 @@
 //     };
 //
 // Each member's type decides how it travels. Changing a list changes what stored and remote blocks mean.
-namespace nSylRLP100 {
+namespace nKvBroker100 {
 
 template <class... Members>
 std::tuple<Members...> fields(Members&&... members) {
@@ -50,48 +51,55 @@ concept iFieldListed = requires(Record& record) {
 };
 
 template <class Value>
-concept iSelfWriting = requires(const Value& value, nKvBroker100::iObjectWriter& writer, i32* code) {
+concept iSelfWriting = requires(const Value& value, iObjectWriter& writer, i32* code) {
     value.writeExternal(writer, code);
 };
 
 template <class Record>
-void writeFields(const Record& record, nKvBroker100::iObjectWriter& writer, i32* code);
+void writeFields(const Record& record, iObjectWriter& writer, i32* code);
 template <class Record>
-void readFields(Record& record, nKvBroker100::iObjectReader& reader, i32* code);
+void readFields(Record& record, iObjectReader& reader, i32* code);
 
-inline void writeValue(i16 value, nKvBroker100::iObjectWriter& writer, i32* code) {
+inline void writeValue(i16 value, iObjectWriter& writer, i32* code) {
     writer.writeI16(value, code);
 }
-inline void writeValue(u16 value, nKvBroker100::iObjectWriter& writer, i32* code) {
+inline void writeValue(u16 value, iObjectWriter& writer, i32* code) {
     writer.writeU16(value, code);
 }
-inline void writeValue(i32 value, nKvBroker100::iObjectWriter& writer, i32* code) {
+inline void writeValue(i32 value, iObjectWriter& writer, i32* code) {
     writer.writeI32(value, code);
 }
-inline void writeValue(u32 value, nKvBroker100::iObjectWriter& writer, i32* code) {
+inline void writeValue(u32 value, iObjectWriter& writer, i32* code) {
     writer.writeU32(value, code);
 }
-inline void writeValue(u64 value, nKvBroker100::iObjectWriter& writer, i32* code) {
+inline void writeValue(u64 value, iObjectWriter& writer, i32* code) {
     writer.writeU64(value, code);
 }
-inline void writeValue(const std::string& value, nKvBroker100::iObjectWriter& writer, i32* code) {
+inline void writeValue(f64 value, iObjectWriter& writer, i32* code) {
+    writer.writeF64(value, code);
+}
+inline void writeValue(const std::string& value, iObjectWriter& writer, i32* code) {
     writer.writeString(value, code);
 }
-inline void writeValue(const tHostTimeAbsolute& value, nKvBroker100::iObjectWriter& writer, i32* code) {
+inline void writeValue(const tHostTimeAbsolute& value, iObjectWriter& writer, i32* code) {
     for (auto word = value.words.rbegin(); word != value.words.rend(); ++word)
         writer.writeU32(*word, code);
 }
+template <class Value>
+requires std::is_enum_v<Value>
+void writeValue(Value value, iObjectWriter& writer, i32* code) {
+    writer.writeU32(static_cast<u32>(value), code);
+}
 template <iSelfWriting Value>
-void writeValue(const Value& value, nKvBroker100::iObjectWriter& writer, i32* code) {
+void writeValue(const Value& value, iObjectWriter& writer, i32* code) {
     value.writeExternal(writer, code);
 }
 template <iFieldListed Record>
-requires(!iSelfWriting<Record>) void writeValue(const Record& record, nKvBroker100::iObjectWriter& writer,
-                                                i32* code) {
+requires(!iSelfWriting<Record>) void writeValue(const Record& record, iObjectWriter& writer, i32* code) {
     writeFields(record, writer, code);
 }
 template <class Element>
-void writeValue(const std::vector<Element>& list, nKvBroker100::iObjectWriter& writer, i32* code) {
+void writeValue(const std::vector<Element>& list, iObjectWriter& writer, i32* code) {
     writer.writeU32(static_cast<u32>(list.size()), code);
     for (const Element& element : list)
         writeValue(element, writer, code);
@@ -103,45 +111,52 @@ void keepRead(Value& member, Value value, const i32* code) {
     if (!hasFailed(code))
         member = std::move(value);
 }
-inline void readValue(i16& value, nKvBroker100::iObjectReader& reader, i32* code) {
+inline void readValue(i16& value, iObjectReader& reader, i32* code) {
     keepRead(value, reader.readI16(code), code);
 }
-inline void readValue(u16& value, nKvBroker100::iObjectReader& reader, i32* code) {
+inline void readValue(u16& value, iObjectReader& reader, i32* code) {
     keepRead(value, reader.readU16(code), code);
 }
-inline void readValue(i32& value, nKvBroker100::iObjectReader& reader, i32* code) {
+inline void readValue(i32& value, iObjectReader& reader, i32* code) {
     keepRead(value, reader.readI32(code), code);
 }
-inline void readValue(u32& value, nKvBroker100::iObjectReader& reader, i32* code) {
+inline void readValue(u32& value, iObjectReader& reader, i32* code) {
     keepRead(value, reader.readU32(code), code);
 }
-inline void readValue(u64& value, nKvBroker100::iObjectReader& reader, i32* code) {
+inline void readValue(u64& value, iObjectReader& reader, i32* code) {
     keepRead(value, reader.readU64(code), code);
 }
-inline void readValue(std::string& value, nKvBroker100::iObjectReader& reader, i32* code) {
+inline void readValue(f64& value, iObjectReader& reader, i32* code) {
+    keepRead(value, reader.readF64(code), code);
+}
+inline void readValue(std::string& value, iObjectReader& reader, i32* code) {
     keepRead(value, reader.readString(code), code);
 }
-inline void readValue(tHostTimeAbsolute& value, nKvBroker100::iObjectReader& reader, i32* code) {
+inline void readValue(tHostTimeAbsolute& value, iObjectReader& reader, i32* code) {
     tHostTimeAbsolute time;
     for (auto word = time.words.rbegin(); word != time.words.rend(); ++word)
         *word = reader.readU32(code);
     keepRead(value, time, code);
 }
+template <class Value>
+requires std::is_enum_v<Value>
+void readValue(Value& value, iObjectReader& reader, i32* code) {
+    keepRead(value, static_cast<Value>(reader.readU32(code)), code);
+}
 template <iSelfWriting Value>
-void readValue(Value& value, nKvBroker100::iObjectReader& reader, i32* code) {
+void readValue(Value& value, iObjectReader& reader, i32* code) {
     value.readExternal(reader, code);
 }
 template <iFieldListed Record>
-requires(!iSelfWriting<Record>) void readValue(Record& record, nKvBroker100::iObjectReader& reader,
-                                               i32* code) {
+requires(!iSelfWriting<Record>) void readValue(Record& record, iObjectReader& reader, i32* code) {
     readFields(record, reader, code);
 }
 
 // Adds the elements that the reader holds to the list. The announced count is not trusted with memory: the
 // list grows by what really arrives.
 template <class Element>
-void appendRead(std::vector<Element>& list, nKvBroker100::iObjectReader& reader, i32* code) {
-    for (u32 left = nKvBroker100::readCount(reader, code); left > 0; --left) {
+void appendRead(std::vector<Element>& list, iObjectReader& reader, i32* code) {
+    for (u32 left = readCount(reader, code); left > 0; --left) {
         Element element{};
         readValue(element, reader, code);
         if (hasFailed(code) || !tryAllocate(code, [&] { list.push_back(std::move(element)); }))
@@ -149,37 +164,37 @@ void appendRead(std::vector<Element>& list, nKvBroker100::iObjectReader& reader,
     }
 }
 template <class Element>
-void readValue(std::vector<Element>& list, nKvBroker100::iObjectReader& reader, i32* code) {
+void readValue(std::vector<Element>& list, iObjectReader& reader, i32* code) {
     list.clear();
     appendRead(list, reader, code);
 }
 
 template <class Member>
-void writeValue(tAsU64<Member> field, nKvBroker100::iObjectWriter& writer, i32* code) {
+void writeValue(tAsU64<Member> field, iObjectWriter& writer, i32* code) {
     writer.writeU64(field.member, code);
 }
 template <class Member>
-void readValue(tAsU64<Member> field, nKvBroker100::iObjectReader& reader, i32* code) {
+void readValue(tAsU64<Member> field, iObjectReader& reader, i32* code) {
     keepRead(field.member, static_cast<u32>(reader.readU64(code)), code);
 }
 template <class Member>
-void writeValue(tAppended<Member> field, nKvBroker100::iObjectWriter& writer, i32* code) {
+void writeValue(tAppended<Member> field, iObjectWriter& writer, i32* code) {
     writeValue(field.member, writer, code);
 }
 template <class Member>
-void readValue(tAppended<Member> field, nKvBroker100::iObjectReader& reader, i32* code) {
+void readValue(tAppended<Member> field, iObjectReader& reader, i32* code) {
     appendRead(field.member, reader, code);
 }
 
 template <class Record>
-void writeFields(const Record& record, nKvBroker100::iObjectWriter& writer, i32* code) {
+void writeFields(const Record& record, iObjectWriter& writer, i32* code) {
     std::apply([&](const auto&... member) { (writeValue(member, writer, code), ...); },
                Record::listFields(record));
 }
 
 // Stops at the first value that cannot be read; what follows keeps its value. `code` is not null.
 template <class Record>
-void readFields(Record& record, nKvBroker100::iObjectReader& reader, i32* code) {
+void readFields(Record& record, iObjectReader& reader, i32* code) {
     std::apply(
         [&](auto&&... member) {
             static_cast<void>((... && (readValue(member, reader, code), !hasFailed(code))));
@@ -187,4 +202,4 @@ void readFields(Record& record, nKvBroker100::iObjectReader& reader, i32* code) 
         Record::listFields(record));
 }
 
-}  // namespace nSylRLP100
+}  // namespace nKvBroker100
