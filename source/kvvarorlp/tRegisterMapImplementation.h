@@ -210,8 +210,10 @@ typename tRegisterMap<Chip>::tRegister tRegisterMap<Chip>::findRegister(u32 id, 
 
 template <class Chip>
 void tRegisterMap<Chip>::flushById(u32 compositeID, tStatus2* status, bool force) {
-    if (tRegister found = findRegister(tCompositeID(compositeID).id, status))
-        found.flush(status, force);
+    const u32 id = tCompositeID(compositeID).id;
+    tRegister found = findRegister(id, status);
+    if (found && (force || isMarked(static_cast<tRegisterID>(id))))
+        found.flush(status, true);
 }
 
 template <class Chip>
