@@ -137,13 +137,13 @@ void tClock::wait(u64 deadline, std::unique_lock<std::mutex>* outer) {
         if (outer != nullptr)
             outer->unlock();
         while (thread.isWaiting) {
-            if (thread.deadline == tPlatformClock::kNever) {
-                thread.wake.wait(lock);
-            } else if (isVirtual) {
+            if (isVirtual) {
                 const u64 seen = progress_;
                 if (thread.wake.wait_for(lock, std::chrono::seconds(10)) == std::cv_status::timeout &&
                     thread.isWaiting && seen == progress_ && reported_ != progress_)
                     reportStandstill(lock);
+            } else if (thread.deadline == tPlatformClock::kNever) {
+                thread.wake.wait(lock);
             } else if (thread.deadline <= getRealNow()) {
                 endWait(thread);
             } else {
@@ -301,15 +301,20 @@ void tClock::changeOutside(i32 difference) {
 }
 
 void tClock::reportStandstill(std::unique_lock<std::mutex>& lock) {
-    reported_ = progress_;
-    std::string names;
+    std::string running;
+    bool canGoOn = false;
     for (const tClockThread* thread : threads_) {
+        canGoOn = canGoOn || !thread->isWaiting;
         if (!thread->isWaiting && thread->outside == 0)
-            names += " " + thread->name + " (" + std::to_string(thread->systemID) + ")";
+            running += " " + thread->name + " (" + std::to_string(thread->systemID) + ")";
     }
+    if (canGoOn && firstDeadline_ == nullptr)
+        return;  // nobody waits for time
+    reported_ = progress_;
     lock.unlock();
-    _hostLogEvent("kvhostp", "tClock", 2, "virtual time stands still",
-                  "these threads neither wait nor poll:%s", names.c_str());
+    _hostLogEvent("kvhostp", "tClock", 2, "virtual time stands still", "%s%s",
+                  canGoOn ? "these threads neither wait nor poll:" : "all threads wait, and none has a limit",
+                  running.c_str());
     lock.lock();
 }
 

@@ -74,7 +74,7 @@ class tClock {
     u32 polled_ = 0;              // those that run and have polled
     std::atomic<u64> moves_ = 1;  // how often time has moved or a deadline has woken somebody
     u64 progress_ = 0;            // the same without the steps of length 0
-    u64 reported_ = 0;
+    u64 reported_ = ~u64{0};      // the progress at which a standstill was last reported
     u64 step_ = 0;
 };
 

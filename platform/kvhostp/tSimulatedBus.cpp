@@ -239,6 +239,7 @@ void tSimulatedBus::serveInterrupts(std::unique_lock<std::mutex>& lock) {
             runInterruptRound();
             lock.lock();
         } else {
+            awaitedEvent_ = nextEvent;
             interruptWork_.wait(lock, nextEvent);
         }
     }
@@ -250,8 +251,8 @@ u32 tSimulatedBus::noteBoard(u64 nextEvent) {
         rounds_ = 0;
     if (isUp && isAttached_)
         interruptWork_.notifyOne();
-    else
-        tClock::get().setDeadline(interruptWork_, nextEvent);
+    else if (nextEvent != awaitedEvent_)
+        tClock::get().setDeadline(interruptWork_, awaitedEvent_ = nextEvent);
     return std::exchange(completed_, 0);
 }
 

@@ -122,6 +122,7 @@ class tSimulatedBus final : public iBus {
 
     // Guarded by the board's lock.
     tWaitPoint interruptWork_;
+    u64 awaitedEvent_ = 0;
     u32 rounds_ = 0;  // since the line was last down
     std::atomic<u32> roundLimit_ = 1000;
 
