@@ -1,5 +1,7 @@
 #include "kvvarop/tSingleActionOnceSignallableThread.h"
 
+#include <utility>
+
 #include "kvvarorlp/statusHelpers.h"
 
 using nKvDiag100::tStatus2;
@@ -41,6 +43,7 @@ void tSingleActionOnceSignallableThread::start(tStatus2& status) {
         return;
     isEnding_ = false;
     isStopRequested_ = false;
+    isWanted_ = false;
     isDone_ = false;
     result_ = 0;
     startEvent_->reset(&status.code);
@@ -50,8 +53,10 @@ void tSingleActionOnceSignallableThread::start(tStatus2& status) {
 
 void tSingleActionOnceSignallableThread::trigger(tStatus2& status) {
     const tSyncGuard guard(lock_.get(), kWaitForever, &status.code);
-    if (guard.isHeld())
-        startEvent_->signal(&status.code);
+    if (!guard.isHeld())
+        return;
+    isWanted_ = true;
+    startEvent_->signal(&status.code);
 }
 
 void tSingleActionOnceSignallableThread::requestStop(tStatus2& status) {
@@ -59,6 +64,7 @@ void tSingleActionOnceSignallableThread::requestStop(tStatus2& status) {
     if (!guard.isHeld())
         return;
     isStopRequested_ = true;
+    isWanted_ = true;
     if (!isDone_)
         startEvent_->signal(&status.code);
 }
@@ -82,6 +88,7 @@ void tSingleActionOnceSignallableThread::reset(tStatus2& status) {
     if (!guard.isHeld())
         return;
     isStopRequested_ = false;
+    isWanted_ = false;
     isDone_ = false;
     result_ = 0;
     if (isEnding_)
@@ -109,10 +116,16 @@ void tSingleActionOnceSignallableThread::join(tStatus2& status) {
     controller_.reset();
 }
 
+// A thread that is woken just before a reset must not take that for a trigger of the next run.
+bool tSingleActionOnceSignallableThread::takeTrigger() {
+    const tSyncGuard guard(lock_.get(), kWaitForever, nullptr);
+    return std::exchange(isWanted_, false) && !isDone_;
+}
+
 u32 tSingleActionOnceSignallableThread::run() {
     i32 code = 0;
     while (startEvent_->wait(kWaitForever, &code) != 0 && !isEnding_) {
-        if (isDone_)
+        if (!takeTrigger())
             continue;
         tStatus2 status;
         const u32 result = action(status);

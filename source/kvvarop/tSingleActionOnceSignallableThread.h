@@ -38,10 +38,12 @@ class tSingleActionOnceSignallableThread : public iThread {
 
   private:
     u32 run() override;
+    bool takeTrigger();
 
     std::atomic<bool> isEnding_ = false;
     std::atomic<bool> isStopRequested_ = false;
     std::atomic<bool> isDone_ = false;
+    bool isWanted_ = false;  // triggered since the last reset; under the lock
     std::atomic<u32> result_ = 0;
     tSyncPointer startEvent_;
     tSyncPointer doneEvent_;

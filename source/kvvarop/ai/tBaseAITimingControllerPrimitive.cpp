@@ -244,18 +244,19 @@ void tBaseAITimingControllerPrimitive::finishRecordEnd(tStatus2& status) {
 void tBaseAITimingControllerPrimitive::handleRecordEnd(tStatus2& status) {
     if (status.code < 0 || settings_.timingMode != kSampleClocked)
         return;
-    if (!hasRecordEnded_) {
+    const bool hadEnded = hasRecordEnded_;
+    if (!hadEnded)
         hammerStop(status);
-        nSylRLP100::runAtomically(&bus_, status, [this] {
-            wasCutOff_ = !hasRecordEnded_;
-            tStatus2 own;
-            notifyRecordEnd(own);
-        });
-        if (wasCutOff_ && settings_.isFinite() && settings_.earlyStopExpected == 0)
-            nSylRLP100::raise(status, kWarningStoppedEarly, "tBaseAITimingControllerPrimitive", __LINE__);
-    } else if (!wasCutOff_) {
+    // In any case, for the interrupt may still be telling the observers.
+    nSylRLP100::runAtomically(&bus_, status, [this] {
+        wasCutOff_ |= !hasRecordEnded_;
+        tStatus2 own;
+        notifyRecordEnd(own);
+    });
+    if (hadEnded && !wasCutOff_)
         isHardwareProgrammed_ = true;
-    }
+    if (!hadEnded && wasCutOff_ && settings_.isFinite() && settings_.earlyStopExpected == 0)
+        nSylRLP100::raise(status, kWarningStoppedEarly, "tBaseAITimingControllerPrimitive", __LINE__);
     recordEnd_.handleSecondary();
 }
 

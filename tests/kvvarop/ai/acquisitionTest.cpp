@@ -111,5 +111,118 @@ TYPED_TEST(Acquisition, ARecordThatIsCutOffKeepsItsSamplesAndTheNextRunIsClean) 
     EXPECT_EQ(this->status.code, 0);
 }
 
+// ---- What only some ways do
+
+class Reading : public testing::Test, public tSimulatedAI {
+  protected:
+    static constexpr u16 kFiveVolts = 16222;  // at +-10 V
+};
+
+TEST_F(Reading, OnDemandEachReadGivesThePresentScan) {
+    tByReading way(*this);
+    ai.immediateTap->settings = {
+        .isPrimed = true, .isSkipping = true, .skipAfterFirst = 1, .skipAfterLater = 1};
+    board->setRamp(false);
+    setTiming(k10kHz, 2);
+    ai.engine->setRetriggerable(1, status);
+    ai.commitAll(status);
+    ai.armAll(status);
+    for (const i32 volts : {5, -5, 5}) {
+        for (u32 channel = 0; channel < kChannels; ++channel)
+            board->setInput(channel, channel == 1 ? 0 : volts);
+        way.forget();
+        way.run(1);
+        const u16 code = static_cast<u16>(volts / 5 * kFiveVolts);
+        EXPECT_EQ(std::vector(&way.recording.samples[0], &way.recording.samples[4]),
+                  (std::vector<u16>{code, 0, code, code}));
+        EXPECT_TRUE(way.recording.ends.empty());
+    }
+    disarm();
+}
+
+TEST_F(Reading, AClockThatStaysAwayEndsTheReadAndTheNextRunIsClean) {
+    constexpr u32 kPFI2 = 3, kNotSet = tBaseAITimingControllerPrimitive::kNotSet;
+    tByReading way(*this);
+    setTiming(k10kHz, 10);
+    ai.engine->setStartTrigger(kPFI2, kNotSet, kNotSet, kNotSet, status);
+    arm();
+    const u64 start = tPlatformClock::now();
+    way.run(10);
+    EXPECT_EQ(way.recording.ends, tCodes{-200474});
+    EXPECT_NEAR(tPlatformClock::now() - start, 2e9, 1e7);
+    disarm();
+    EXPECT_EQ(takeCode(), kStoppedEarly);
+    way.forget();
+
+    rearm();
+    board->clock(nSimulation::tClock::kAI, 10);
+    way.run(10);
+    EXPECT_EQ(way.recording.countRamp(), 40u);
+    disarm();
+    EXPECT_EQ(takeCode(), 0);
+}
+
+TEST_F(Reading, AStuckFIFOFailsTheArmAndNothingStaysArmed) {
+    tByDMA way(*this);
+    setTiming(k10kHz, 10);
+    board->hold(0x44C, true);
+    arm();
+    EXPECT_EQ(takeCode(), -224609);
+    EXPECT_FALSE(ai.engine->isRunning() || ai.fifo->isRunning() || ai.converter->isRunning());
+    board->hold(0x44C, false);
+    rearm();
+    way.run(10);
+    EXPECT_EQ(way.recording.countRamp(), 40u);
+    EXPECT_EQ(takeCode(), 0);
+}
+
+// ---- Threads that meet at the end of a record, on the real clock
+
+template <class Way>
+class RecordEnd : public testing::Test, public tSimulatedAI {
+  protected:
+    RecordEnd() : tSimulatedAI(tModel::kR754, false) {
+        board->setRamp(true);
+        setTiming(20, 10);  // 10 us
+        ai.commitAll(status);
+    }
+
+    // Ends the record before, during and after the time at which it ends by itself.
+    void runRecord(u32 round) {
+        way.forget();
+        rearm();
+        const tTimerTimeWasterSpin spin;
+        spin.sleep(round % 64 * 500);
+    }
+
+    Way way{*this};
+};
+
+using tRunWays = testing::Types<tByDMA, tByInterrupt>;
+TYPED_TEST_SUITE(RecordEnd, tRunWays);
+
+TYPED_TEST(RecordEnd, IsReportedOnceWhoeverComesFirst) {
+    for (u32 round = 0; round < 3000; ++round) {
+        this->runRecord(round);
+        this->disarm();
+        ASSERT_EQ(this->way.recording.ends, tCodes{0}) << round;
+        ASSERT_GE(this->status.code, 0);
+    }
+}
+
+TYPED_TEST(RecordEnd, MayMeetADisarm) {
+    for (u32 round = 0; round < 3000; ++round) {
+        this->runRecord(round);
+        this->ai.disarmAll(this->status);
+        ASSERT_LE(this->way.recording.ends.size(), 1u) << round;
+        ASSERT_GE(this->status.code, 0);
+    }
+    this->runRecord(0);
+    this->way.run(10);
+    this->disarm();
+    EXPECT_EQ(this->way.recording.countRamp(), 40u);
+    EXPECT_EQ(this->way.recording.ends, tCodes{0});
+}
+
 }  // namespace
 }  // namespace nSylP100

@@ -162,7 +162,7 @@ TEST_F(SinglePoint, ATimedLoopHearsOfEveryScan) {
     EXPECT_TRUE(isArmed);
     for (i32 scan = 0; scan < 10; ++scan)
         EXPECT_EQ(scan, read());
-    simulated.time.advance(kMillisecond / 2);
+    simulated.time->advance(kMillisecond / 2);
     EXPECT_EQ(10u, fired);
     simulated.disarm();
     EXPECT_FALSE(isArmed);

@@ -33,81 +33,85 @@ struct tRecording {
     std::vector<i32> ends;
 };
 
-// The analog input of a simulated board, driven as its supervisors drive it.
-class tSimulatedAI {
-  public:
-    static constexpr u32 kID = 3;
+// The analog input of a simulated board, driven as its supervisors drive it. At the end everything has been
+// given back, and no access went astray.
+struct tSimulatedAI {
+    using tModel = nSimulation::tModel;
     static constexpr u32 kChannels = 4;
 
-    explicit tSimulatedAI(nSimulation::tModel model = nSimulation::tModel::kR754)
-        : productID_(model == nSimulation::tModel::kR754 ? nSylRLP100::nProductID::kPXIe_R754
-                                                         : nSylRLP100::nProductID::kPCI_R784),
-          board(nSimulation::tBoard::create(model, productID_)) {
+    struct tDevice {
+        static constexpr u32 kID = 3;
+
+        tDevice(u32 productID, nSimulation::tBoard& board) : board(board) {
+            nKvHostSim::addDevice({.id = kID, .productID = productID, .board = &board}, nullptr);
+            nKvHostSim::startDevice(kID, nullptr);
+        }
+        ~tDevice() {
+            EXPECT_EQ(nKvHostSim::removeDevice(kID), 0u);
+            EXPECT_TRUE(board.takeUnknownAccesses().empty());
+        }
+        nSimulation::tBoard& board;
+    };
+
+    explicit tSimulatedAI(tModel model = tModel::kR754, bool isTimeVirtual = true)
+        : productID(model == tModel::kR754 ? nSylRLP100::nProductID::kPXIe_R754
+                                           : nSylRLP100::nProductID::kPCI_R784),
+          time(isTimeVirtual ? std::make_unique<nKvHostSim::tVirtualTime>() : nullptr),
+          board(nSimulation::tBoard::create(model, productID)) {
         board->setRamp(true);
         setScan(kChannels);
         ai.fifo->settings.usesDualLevels = true;
     }
 
+    static tAIChannelEntry makeEntry(u32 channel) {
+        tAIChannelEntry entry;
+        entry.positiveInput = static_cast<i32>(channel);
+        entry.negativeInput = static_cast<i32>(channel + 8);
+        entry.channel = channel;
+        return entry;
+    }
     void setScan(u32 channels) {
         ai.frontEnd->clearChannels(status);
         for (u32 channel = 0; channel < channels; ++channel) {
-            tAIChannelEntry entry;
+            tAIChannelEntry entry = makeEntry(channel);
             entry.isGroupEnd = channel + 1 == channels;
-            entry.positiveInput = static_cast<i32>(channel);
-            entry.negativeInput = static_cast<i32>(channel + 8);
-            entry.channel = channel;
             ai.frontEnd->addChannel(entry, status);
         }
     }
 
     // A scan every `ticks` of 20 MHz; no scans: until the task ends it.
     void setTiming(u32 ticks, u32 scans, u32 preTriggerScans = 0) {
-        constexpr u32 kNotSet = tBaseAITimingControllerPrimitive::kNotSet;
-        tBaseAITimingControllerPrimitive& engine = *ai.engine;
-        engine.setTimingMode(tBaseAITimingControllerPrimitive::kSampleClocked, status);
+        using tEngine = tBaseAITimingControllerPrimitive;
+        constexpr u32 kNotSet = tEngine::kNotSet;
+        tEngine& engine = *ai.engine;
+        engine.setTimingMode(tEngine::kSampleClocked, status);
         engine.setSILoadA(ticks, status);
         engine.setSILoadB(ticks, status);
-        engine.setAcquisitionKind(scans == 0 ? tBaseAITimingControllerPrimitive::kContinuous
-                                             : tBaseAITimingControllerPrimitive::kFinite,
-                                  status);
+        engine.setAcquisitionKind(scans == 0 ? tEngine::kContinuous : tEngine::kFinite, status);
         engine.setPostTriggerCount(preTriggerScans, status);
         engine.setScanCount(scans, status);
-        engine.setStartTrigger(0, kNotSet, kNotSet, kNotSet, status);
         engine.setReferenceTrigger(31, 1, kNotSet, kNotSet, status);
-        engine.setSITimebase(0, kNotSet, status);
-        engine.setSampleClock(0, kNotSet, kNotSet, kNotSet, status);
         engine.setStopSource(2, 0, kNotSet, kNotSet, status);  // PFI1, where there is a reference trigger
     }
 
     void arm() { ai.commitAll(status), rearm(); }
     void rearm() { ai.armAll(status), ai.startAll(status); }
     void disarm() { ai.finishRecord(status), ai.disarmAll(status); }
+    i32 takeCode() {
+        const i32 code = status.code;
+        status.clear();
+        return code;
+    }
 
-    nKvHostSim::tVirtualTime time;
     tStatus2 status;
-
-  private:
-    // The device goes last and finds that everything has been given back.
-    struct tDevice {
-        tDevice(u32 productID, nSimulation::tBoard& board) {
-            nKvHostSim::addDevice({.id = kID, .productID = productID, .board = &board}, nullptr);
-            nKvHostSim::startDevice(kID, nullptr);
-        }
-        ~tDevice() { EXPECT_EQ(nKvHostSim::removeDevice(kID), 0u); }
-    };
-
-    const u32 productID_;
-
-  public:
+    const u32 productID;
+    const std::unique_ptr<nKvHostSim::tVirtualTime> time;
     const std::unique_ptr<nSimulation::tBoard> board;
-
-  private:
-    tDevice device_{productID_, *board};
-    const nSylRLP100::tBoardDescriptor& descriptor_ = *nSylRLP100::findBoardDescriptor(productID_, status);
-
-  public:
-    tTarselSylvarBus bus{*iDeviceTree::getDeviceTree()->findNode(kID, nullptr), descriptor_, {}, status};
-    tTarselSylvarAISubsystem ai{descriptor_, bus, status};
+    const tDevice device{productID, *board};
+    const nSylRLP100::tBoardDescriptor& descriptor = *nSylRLP100::findBoardDescriptor(productID, status);
+    tTarselSylvarBus bus{
+        *iDeviceTree::getDeviceTree()->findNode(tDevice::kID, nullptr), descriptor, {}, status};
+    tTarselSylvarAISubsystem ai{descriptor, bus, status};
 };
 
 // ---- The three ways of a sample

@@ -1,0 +1,105 @@
+#include "tSimulatedAI.h"
+
+namespace nSylP100 {
+namespace {
+
+struct tInput {
+    i32 positive, negative;
+    i32 millivolts;  // that the channels see; the connector has 1 V
+};
+
+void expect(tSimulatedAI& simulated, const tInput& input, i32 volts = 10) {
+    tAIChannelEntry entry = tSimulatedAI::makeEntry(2);
+    if (input.positive != 0) {
+        entry.positiveInput = input.positive;
+        entry.negativeInput = input.negative;
+    }
+    entry.range = {{-volts, 0}, {volts, 0}};
+    simulated.ai.frontEnd->clearChannels(simulated.status);
+    simulated.ai.frontEnd->addChannel(entry, simulated.status);
+    simulated.ai.frontEnd->commit(simulated.status);
+    simulated.setTiming(2000, 2);
+    simulated.ai.fifo->clear(simulated.status);
+    simulated.ai.engine->commit(simulated.status);
+    simulated.ai.engine->arm(simulated.status);
+    simulated.ai.engine->start(simulated.status);
+    tThreadUtility::sleep(1);
+    u16 samples[3] = {};
+    EXPECT_EQ(simulated.ai.fifo->read(samples, 3, simulated.status), 2u);
+    EXPECT_NEAR(static_cast<i16>(samples[1]) * volts * 2020 / 65536, input.millivolts, 1)
+        << input.positive << " - " << input.negative;
+    simulated.ai.engine->disarm(simulated.status);
+    simulated.ai.engine->uncommit(simulated.status);
+    EXPECT_EQ(simulated.status.code, 0);
+}
+
+TEST(FrontEnd, ChannelsSeeWhatTheirEntriesSelect) {
+    tSimulatedAI r754;
+    r754.board->setRamp(false);
+    r754.board->setInput(2, 1);
+    for (const tInput& input : {tInput{0, 0, 1000}, {261, 257, 5000}, {257, 257, 0}, {0, 0, 1000}})
+        expect(r754, input);
+    for (const i32 volts : {10, 5, 2, 1})
+        expect(r754, {0, 0, volts == 1 ? 999 : 1000}, volts);
+}
+
+TEST(FrontEnd, ChannelsOfAnIsolatedBoardAlsoSeeItsOutputs) {
+    tSimulatedAI r784(nSimulation::tModel::kR784);
+    r784.board->setRamp(false);
+    r784.board->setInput(2, 1);
+    for (const tInput& input :
+         {tInput{0, 0, 1000}, {264, 257, 750}, {332, 0, 0}, {261, 257, 5000}, {0, 0, 1000}})
+        expect(r784, input);
+}
+
+class FrontEndList : public testing::Test, public tSimulatedAI {
+  protected:
+    u64 commit() {
+        const u64 start = tPlatformClock::now();
+        ai.frontEnd->commit(status);
+        return tPlatformClock::now() - start;
+    }
+    void set(const tAIChannelEntry& entry) {
+        ai.frontEnd->clearChannels(status);
+        ai.frontEnd->addChannel(entry, status);
+    }
+};
+
+TEST_F(FrontEndList, OnlyAChangeOfRangeTakesTimeToSettle) {
+    const u64 settling = descriptor.aiRecord->converter->frontEnd->settleTimes->rangeChange * 1000;
+    tThreadUtility::sleep(1);
+    const u64 first = commit();
+    ai.frontEnd->uncommit(status);
+    EXPECT_GE(first, commit() + settling);
+    EXPECT_EQ(status.code, 0);
+}
+
+// The supervisor hands the same list over again and takes the mark away, though the hardware never got it.
+TEST_F(FrontEndList, IsProgrammedAtTheNextCommitWhenItNeverWas) {
+    board->hold(0x414, true);
+    commit();
+    EXPECT_EQ(takeCode(), -50400);
+    board->hold(0x414, false);
+    ai.frontEnd->isChanged = false;
+    board->setLogging(true);
+    commit();
+    EXPECT_GT(board->takeLog().size(), 10u);
+    commit();
+    EXPECT_TRUE(board->takeLog().empty());
+    EXPECT_EQ(status.code, 0);
+}
+
+TEST_F(FrontEndList, WhatTheBoardLacksIsRefused) {
+    tAIChannelEntry entry = makeEntry(4);
+    set(entry);
+    commit();
+    EXPECT_EQ(takeCode(), -50150);
+    entry = makeEntry(0);
+    entry.range = {{-3, 0}, {3, 0}};
+    set(entry);
+    commit();
+    EXPECT_EQ(takeCode(), -50150);
+}
+
+}  // namespace
+}  // namespace nSylP100

@@ -1,0 +1,72 @@
+#include "tSimulatedAI.h"
+
+namespace nSylP100 {
+namespace {
+
+// A loop that keeps step with a 1 kHz sample clock, by polling and by interrupts.
+class SampleClockWait : public testing::TestWithParam<bool>, public tSimulatedAI {
+  protected:
+    SampleClockWait() {
+        wait.settings.polls = GetParam();
+        wait.settings.uncheckedWaits = 3;
+        setTiming(20000, 0);
+        wait.commit(status);
+        ai.commitAll(status);
+        wait.arm(status);
+        rearm();
+    }
+    ~SampleClockWait() override {
+        disarm();
+        wait.disarm(status);
+        ai.uncommitAll(status);
+        wait.uncommit(status);
+    }
+
+    // Ends between two clocks.
+    void miss(u64 clocks) { tTimerTimeWasterSleep{}.sleep(clocks * 1000 + 500); }
+
+    // Microseconds until the wait was over.
+    u64 time() {
+        const u64 start = tPlatformClock::now();
+        wait.wait(status);
+        return (tPlatformClock::now() - start) / 1000;
+    }
+
+    tBaseAIWFNSCPrimitive& wait = *ai.sampleClockWait;
+};
+
+TEST_P(SampleClockWait, KeepsStepAndTellsWhenItIsLate) {
+    time();
+    miss(5);  // among the first waits none is late
+    time();
+    for (int clock = 0; clock < 5; ++clock)
+        EXPECT_NEAR(time(), 1000, 20);
+    EXPECT_EQ(takeCode(), 0);
+
+    miss(2);
+    EXPECT_NEAR(time(), 500, 20);  // goes on to the clock after
+    EXPECT_EQ(takeCode(), -209802);
+    wait.settings.lateIsWarning = true;
+    wait.settings.waitsWhenLate = false;
+    miss(2);
+    EXPECT_LT(time(), 20u);
+    EXPECT_EQ(takeCode(), 209802);
+    EXPECT_NEAR(time(), 500, 20);
+    EXPECT_EQ(takeCode(), 0);
+}
+
+TEST_P(SampleClockWait, EndsWithoutAClock) {
+    time();
+    ai.engine->hammerStop(status);
+    wait.setTimeout(50, status);
+    EXPECT_NEAR(time(), 50000, 1000);
+    EXPECT_EQ(takeCode(), -200474);
+    wait.requestStop();
+    EXPECT_LT(time(), 20u);
+    EXPECT_EQ(takeCode(), 0);
+}
+
+INSTANTIATE_TEST_SUITE_P(Ways, SampleClockWait, testing::Bool());
+
+}  // namespace
+}  // namespace nSylP100
