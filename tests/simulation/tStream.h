@@ -1,7 +1,6 @@
 #pragma once
 
 #include <algorithm>
-#include <cstring>
 #include <vector>
 
 #include "simulation/tRig.h"
@@ -19,7 +18,7 @@ class tEndpoint : public iDMAEndpoint {
     }
     u32 get(u8* data, u32 bytes) override {
         bytes = std::min(bytes, static_cast<u32>(out_.size() - given_));
-        std::memcpy(data, out_.data() + given_, bytes);
+        std::copy_n(out_.begin() + static_cast<std::ptrdiff_t>(given_), bytes, data);
         given_ += bytes;
         return bytes;
     }
@@ -33,7 +32,7 @@ class tEndpoint : public iDMAEndpoint {
     template <class T>
     std::vector<T> take() {
         std::vector<T> samples(in_.size() / sizeof(T));
-        std::memcpy(samples.data(), in_.data(), samples.size() * sizeof(T));
+        std::copy_n(in_.begin(), samples.size() * sizeof(T), reinterpret_cast<u8*>(samples.data()));
         in_.clear();
         return samples;
     }
