@@ -1,10 +1,83 @@
 #pragma once
 
+#include <vector>
+
 #include "kvbufp/serial.h"
+#include "kvbufp/tListedSettings.h"
 #include "kvhostp/iDMAChannel.h"
-#include "kvrtp/supervisors.h"
+
+class iBus;
+class iDevice;
 
 namespace nKvBufD100 {
+
+using nKvBroker100::fields;
+
+// ---- The DMA channels of a board
+
+// Lends the channels of a device's bus. Its end gives back the bus, with all channels still out.
+class tHostDMAReservationStrategy {
+  public:
+    tHostDMAReservationStrategy(u32 deviceID, nKvDiag100::tStatus2& status);
+    ~tHostDMAReservationStrategy();
+    tHostDMAReservationStrategy(const tHostDMAReservationStrategy&) = delete;
+    tHostDMAReservationStrategy& operator=(const tHostDMAReservationStrategy&) = delete;
+
+    iDMAChannel* reserveChannel(nKvDiag100::tStatus2& status);
+    void releaseChannel(iDMAChannel* channel, nKvDiag100::tStatus2& status);
+
+  private:
+    iDevice* device_ = nullptr;
+    iBus* bus_ = nullptr;
+    std::vector<iDMAChannel*> lent_;
+};
+
+// Where the DMA taps find the channels of a board. A driver registers its board before it files any pool and
+// unregisters it after the device has left the pool root; only then the strategy goes. Callable from every
+// thread.
+class tDeviceRegistrar {
+  public:
+    static void registerDevice(const nKvBroker100::tGUID& device, tHostDMAReservationStrategy* strategy,
+                               nKvDiag100::tStatus2& status);
+    static void unregisterDevice(const nKvBroker100::tGUID& device, nKvDiag100::tStatus2& status);
+    static iDMAChannel* reserveChannel(const nKvBroker100::tGUID& device, nKvDiag100::tStatus2& status);
+    static void releaseChannel(const nKvBroker100::tGUID& device, iDMAChannel* channel,
+                               nKvDiag100::tStatus2& status);
+};
+
+// How a channel is to move its data. The two kinds of attributes are numbered separately; setting one again
+// replaces it.
+class tDMAConfigParamBlock {
+  public:
+    void set(u32 attribute, u32 value, nKvDiag100::tStatus2& status);
+    void setEnumerated(u32 attribute, u32 value, nKvDiag100::tStatus2& status);
+    void applyTo(iDMAChannel& channel, i32* code) const;  // in the order in which they were set first
+
+    static auto listFields(auto& r) { return fields(r.entries_); }
+
+  private:
+    struct tEntry {
+        u32 isEnumerated = 0, attribute = 0, value = 0;
+        static auto listFields(auto& r) { return fields(r.isEnumerated, r.attribute, r.value); }
+    };
+    void store(const tEntry& entry, nKvDiag100::tStatus2& status);
+
+    std::vector<tEntry> entries_;
+};
+
+// Attributes of a channel that this library reads or that its users set.
+inline constexpr u32 kDMABytesPerCount = 0;     // of the channel's transfer count
+inline constexpr u32 kDMABytesPerTransfer = 2;  // what the board moves together: 1, 2 or 4
+
+class tDMATapPrimitiveSettings
+    : public nKvBufR100::tListedSettings<tDMATapPrimitiveSettings, nKvRt100::tPrimitiveSettings> {
+    KV_SETTING(nKvBroker100::tGUID, DeviceGUID, {})
+    KV_SETTING(tDMAConfigParamBlock, DMAConfiguration, {})
+
+  public:
+    static auto listFields(auto& r) { return fields(r.DeviceGUID_, r.DMAConfiguration_); }
+    const char* getSupervisorClassName() const { return "nKvBufD100::tDMATapPrimitiveSupervisor"; }
+};
 
 // Holds a DMA channel of its board from reserveResource to releaseResource. In between the channel is one
 // object, and observers that others register on it stay.
@@ -13,6 +86,8 @@ class iDMAChannelSupervisor : public virtual nKvBroker100::tObject {
     virtual iDMAChannel* getDMAChannel(nKvDiag100::tStatus2& status) = 0;
     virtual u32 getDMAChannelNumber(nKvDiag100::tStatus2& status) = 0;  // 0xFFFFFFFF without a channel
 };
+
+// ---- The transfer between a channel and a stream
 
 // Told once per run, on the library's notice thread, when the total of a finite transfer has moved.
 class iCoordinatorDataMovementCompleteObserver {
@@ -37,6 +112,40 @@ class iDMATransferCoordinator {
 class iDMATransferCoordinatorSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
   public:
     virtual iDMATransferCoordinator* getTransferCoordinator(nKvDiag100::tStatus2& status) = 0;
+};
+
+class tDMATransferCoordinatorPrimitiveSettingsEx
+    : public nKvBufR100::tListedSettings<tDMATransferCoordinatorPrimitiveSettingsEx,
+                                         nKvRt100::tPrimitiveSettings> {
+    // clang-format off
+    KV_SETTING(u32,                 KernelModeStreamPrimitiveID,            nKvRt100::kNoPrimitiveID)
+    KV_SETTING(u32,                 DMATapPrimitiveID,                      nKvRt100::kNoPrimitiveID)
+    KV_SETTING(nKvBroker100::tGUID, DeviceGUID,                             {})  // kept
+    KV_SETTING(u32,                 SampleAggregateSizeInBytes,             1)
+    KV_SETTING(u64,                 TotalSampleAggregatesToTransfer,        0)   // 0: without a total
+    KV_SETTING(u32,                 IsContinuous,                           0)   // without a total
+    KV_SETTING(u32,                 IsOverTransferAllowed,                  0)   // what comes behind it is dropped
+    KV_SETTING(u32,                 PageLockedBufferSizeInSampleAggregates, 0)   // kept, as all that follow
+    KV_SETTING(u32,                 TransferThreshold,                      0)
+    KV_SETTING(u32,                 BufferCoordinator,                      0)
+    KV_SETTING(u32,                 IsTransferredEventEnabled,              0)
+    KV_SETTING(u32,                 IsCompleteEventEnabled,                 0)
+    KV_SETTING(u32,                 IsErrorEventObserved,                   0)
+    KV_SETTING(u32,                 IsPauseEventObserved,                   0)
+    // clang-format on
+
+  public:
+    static auto listFields(auto& r) {
+        return fields(r.KernelModeStreamPrimitiveID_, r.DMATapPrimitiveID_, r.DeviceGUID_,
+                      r.SampleAggregateSizeInBytes_, r.TotalSampleAggregatesToTransfer_, r.IsContinuous_,
+                      r.IsOverTransferAllowed_, r.PageLockedBufferSizeInSampleAggregates_,
+                      r.TransferThreshold_, r.BufferCoordinator_, r.IsTransferredEventEnabled_,
+                      r.IsCompleteEventEnabled_, r.IsErrorEventObserved_, r.IsPauseEventObserved_);
+    }
+    const char* getSupervisorClassName() const {
+        return "nKvBufD100::tDMATransferCoordinatorPrimitiveSupervisor";
+    }
+    void acceptChanges(nKvDiag100::tStatus2&) {}  // whoever files it says when its links have changed
 };
 
 }  // namespace nKvBufD100

@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "kvbufp/registerClasses.h"
 #include "kvdiagp/registerClasses.h"
 #include "kvhostp/win32.h"
 #include "kvrtp/registerClasses.h"
@@ -17,6 +18,7 @@ const tModuleImage& getModuleImage() {
             [] {
                 nKvDiag100::registerClasses();
                 nKvRt100::registerClasses();
+                nKvBufR100::registerClasses();
                 objects.emplace();
             },
         .destroy = [] { objects.reset(); },

@@ -1,0 +1,94 @@
+#include "kvbufp/dmaSupervisors.h"
+
+#include "kvbufp/streamSupervisors.h"
+
+namespace nKvBufD100 {
+
+using nKvDiag100::tStatus2;
+
+namespace {
+
+void reportMissing(i32 line, tStatus2& status) {
+    status.setStatusCode(-50004, "kvbufp", "dmaSupervisors", line);
+}
+
+}  // namespace
+
+// ---- The DMA tap
+
+void tDMATapPrimitiveSupervisor::reserveResource(tStatus2& status) {
+    device_ = settings_.getDeviceGUID();
+    channel_ = tDeviceRegistrar::reserveChannel(device_, status);
+}
+
+void tDMATapPrimitiveSupervisor::releaseResource(tStatus2& status) {
+    tDeviceRegistrar::releaseChannel(device_, channel_, status);
+    channel_ = nullptr;
+}
+
+iDMAChannel* tDMATapPrimitiveSupervisor::getDMAChannel(tStatus2& status) {
+    return status.code >= 0 ? channel_ : nullptr;
+}
+
+u32 tDMATapPrimitiveSupervisor::getDMAChannelNumber(tStatus2& status) {
+    constexpr u32 kNumber = 4, kNoChannel = 0xFFFFFFFF;
+    return status.code >= 0 && channel_ != nullptr ? channel_->getAttribute(kNumber, &status.code)
+                                                   : kNoChannel;
+}
+
+void tDMATapPrimitiveSupervisor::commit(tStatus2& status) {
+    if (hasChannel(status))
+        settings_.getDMAConfiguration().applyTo(*channel_, &status.code);
+}
+
+// What the board holds already moves before this returns.
+void tDMATapPrimitiveSupervisor::start(tStatus2& status) {
+    if (!hasChannel(status))
+        return;
+    channel_->control(kDMAStart, &status.code);
+    channel_->poll(&status.code);
+}
+
+void tDMATapPrimitiveSupervisor::stop() {
+    if (channel_ != nullptr)
+        channel_->control(kDMAStop, nullptr);
+}
+
+bool tDMATapPrimitiveSupervisor::hasChannel(tStatus2& status) const {
+    if (channel_ == nullptr)
+        reportMissing(__LINE__, status);
+    return channel_ != nullptr;
+}
+
+// ---- The transfer coordinator
+
+void tDMATransferCoordinatorPrimitiveSupervisor::link(nKvRt100::iPrimitiveSupervisorMap& map,
+                                                      tStatus2& status) {
+    stream_ = find<nKvBufR100::tBufferInputStreamKernelModeSupervisor>(
+        settings_.getKernelModeStreamPrimitiveID(), map, status);
+    tap_ = find<iDMAChannelSupervisor>(settings_.getDMATapPrimitiveID(), map, status);
+}
+
+void tDMATransferCoordinatorPrimitiveSupervisor::unlink(tStatus2&) {
+    stream_ = nullptr;
+    tap_ = nullptr;
+}
+
+void tDMATransferCoordinatorPrimitiveSupervisor::linkResource(tStatus2& status) {
+    if (status.code < 0)
+        return;
+    iDMAChannel* const channel = tap_ != nullptr ? tap_->getDMAChannel(status) : nullptr;
+    if (stream_ == nullptr || channel == nullptr)
+        return reportMissing(__LINE__, status);
+    coordinator_.connect(stream_->getBuffer(), *channel);
+}
+
+void tDMATransferCoordinatorPrimitiveSupervisor::start(tStatus2& status) {
+    const u64 total = settings_.getIsContinuous() != 0 ? 0 : settings_.getTotalSampleAggregatesToTransfer();
+    u64 bytes = 0;
+    if (__builtin_mul_overflow(total, u64{settings_.getSampleAggregateSizeInBytes()}, &bytes))
+        bytes = 0;  // more than ever moves
+    coordinator_.start({.total = bytes, .isRestDropped = settings_.getIsOverTransferAllowed() != 0}, status);
+}
+
+}  // namespace nKvBufD100

@@ -1,0 +1,21 @@
+#include "kvbufp/registerClasses.h"
+
+#include "kvbufp/dmaSupervisors.h"
+#include "kvbufp/streamSupervisors.h"
+
+namespace nKvBufR100 {
+
+void registerClasses() {
+    static const std::array<nKvBroker100::tClassImplementation, 8> rows{{
+        KV_CLASS(nKvBufR100::tBufferInputStreamUserModeSettings),
+        KV_CLASS(nKvBufR100::tBufferInputStreamUserModeSupervisor),
+        KV_CLASS(nKvBufR100::tBufferInputStreamKernelModeSettings),
+        KV_CLASS(nKvBufR100::tBufferInputStreamKernelModeSupervisor),
+        KV_CLASS(nKvBufD100::tDMATapPrimitiveSettings),
+        KV_CLASS(nKvBufD100::tDMATapPrimitiveSupervisor),
+        KV_CLASS(nKvBufD100::tDMATransferCoordinatorPrimitiveSettingsEx),
+        KV_CLASS(nKvBufD100::tDMATransferCoordinatorPrimitiveSupervisor),
+    }};
+}
+
+}  // namespace nKvBufR100

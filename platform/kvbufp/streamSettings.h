@@ -1,0 +1,79 @@
+#pragma once
+
+#include <optional>
+
+#include "kvbufp/buffers.h"
+#include "kvbufp/tListedSettings.h"
+
+// The settings blocks of buffered streams. An aggregate is one sample of every channel of the stream.
+namespace nKvBufR100 {
+
+using nKvBuf100::tBehavior;
+
+class tBufferStreamUserModeSettings
+    : public tListedSettings<tBufferStreamUserModeSettings, nKvRt100::tPrimitiveSettings> {
+    // clang-format off
+    KV_SETTING(u32,         KernelPrimitiveID,                nKvRt100::kNoPrimitiveID)  // whose buffer it uses
+    KV_SETTING(u32,         MainBufferSizeInSampleAggregates, 0)
+    KV_SETTING(u32,         SampleAggregateSizeInBytes,       1)
+    KV_SETTING(u32,         AccessorDeployment,               1)                // kept, as the next
+    KV_SETTING(std::string, BufferUpdaterDispatcherName,      {})
+    KV_SETTING(tBehavior,   Behavior,                         tBehavior::wait)  // of reads and writes
+    KV_SETTING(u32,         SleepTime,                        1)                // milliseconds
+    KV_SETTING(u32,         IsEventMessagingEnabled,          1)                // tells of the end of a run
+    // clang-format on
+
+  public:
+    static auto listFields(auto& r) {
+        return fields(r.KernelPrimitiveID_, r.MainBufferSizeInSampleAggregates_,
+                      r.SampleAggregateSizeInBytes_, r.AccessorDeployment_, r.BufferUpdaterDispatcherName_,
+                      r.Behavior_, r.SleepTime_, r.IsEventMessagingEnabled_);
+    }
+
+    // 1: another buffer than at the last acceptChanges, or there was none. Ask before the block is filed.
+    u32 requiresModifiedLinks(nKvDiag100::tStatus2&) const {
+        return acceptedKernelPrimitiveID_ != KernelPrimitiveID_ ? 1 : 0;
+    }
+    void acceptChanges(nKvDiag100::tStatus2& status) {
+        if (status.code >= 0)
+            acceptedKernelPrimitiveID_ = KernelPrimitiveID_;
+    }
+
+  private:
+    std::optional<u32> acceptedKernelPrimitiveID_;
+};
+
+class tBufferInputStreamUserModeSettings
+    : public tListedSettings<tBufferInputStreamUserModeSettings, tBufferStreamUserModeSettings> {
+    // clang-format off
+    KV_SETTING(u32, MirrorBufferSizeInSampleAggregates,  0)  // kept
+    KV_SETTING(u32, IsContinuous,                        0)  // without a total
+    KV_SETTING(u32, IsOverwritingInMainBufferAllowed,    0)
+    KV_SETTING(u32, PreReferenceTriggerSampleAggregates, 0)  // not 0: the last ones before the end are the record
+    KV_SETTING(u64, TotalSampleAggregatesToAcquire,      0)  // 0: without a total
+    KV_SETTING(f64, SampleAggregatesPerSecond,           0)  // for time stamps
+    // clang-format on
+
+  public:
+    static auto listFields(auto& r) {
+        return fields(r.MirrorBufferSizeInSampleAggregates_, r.IsContinuous_,
+                      r.IsOverwritingInMainBufferAllowed_, r.PreReferenceTriggerSampleAggregates_,
+                      r.TotalSampleAggregatesToAcquire_, r.SampleAggregatesPerSecond_);
+    }
+    const char* getSupervisorClassName() const { return "nKvBufR100::tBufferInputStreamUserModeSupervisor"; }
+};
+
+class tBufferInputStreamKernelModeSettings
+    : public tListedSettings<tBufferInputStreamKernelModeSettings, nKvRt100::tPrimitiveSettings> {
+    KV_SETTING(u32, AccessorDeployment, 1)  // kept, as the next
+    KV_SETTING(std::string, BufferUpdaterDispatcherName, {})
+
+  public:
+    static auto listFields(auto& r) { return fields(r.AccessorDeployment_, r.BufferUpdaterDispatcherName_); }
+    const char* getSupervisorClassName() const {
+        return "nKvBufR100::tBufferInputStreamKernelModeSupervisor";
+    }
+    void acceptChanges(nKvDiag100::tStatus2&) {}  // it links to nothing
+};
+
+}  // namespace nKvBufR100

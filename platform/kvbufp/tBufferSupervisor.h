@@ -1,0 +1,70 @@
+#pragma once
+
+#include "kvhostp/hostMemory.h"
+#include "kvrtp/supervisors.h"
+
+namespace nKvBufR100 {
+
+// What the supervisors of this library have in common: they keep their settings and take the six standard
+// controls. Each overrides what it has to do; what takes back never fails.
+template <class Settings>
+class tBufferSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
+  public:
+    void initialize(const nKvRt100::iPrimitiveSettings& settings, nKvRt100::iRuntimeFacade*,
+                    nKvDiag100::tStatus2& status) override {
+        deploy(settings, status);
+    }
+    void deploy(const nKvRt100::iPrimitiveSettings& settings, nKvDiag100::tStatus2& status) override {
+        if (status.code < 0)
+            return;
+        const auto* const block = dynamic_cast<const Settings*>(&settings);
+        if (block == nullptr)
+            status.setStatusCode(-89000, "kvbufp", "tBufferSupervisor", __LINE__);
+        else
+            tryAllocate(&status.code, [&] { settings_ = *block; });
+    }
+    void link(nKvRt100::iPrimitiveSupervisorMap&, nKvDiag100::tStatus2&) override {}
+    void reserveResource(nKvDiag100::tStatus2&) override {}
+    void linkResource(nKvDiag100::tStatus2&) override {}
+    void unlinkResource(nKvDiag100::tStatus2&) override {}
+    void releaseResource(nKvDiag100::tStatus2&) override {}
+    void unlink(nKvDiag100::tStatus2&) override {}
+    void control(u32 code, nKvRt100::iControlParameterBlock*, nKvRt100::iControlParameterBlock*,
+                 nKvDiag100::tStatus2& status) final {
+        switch (code) {
+            case nKvRt100::kControlCommit: return status.code >= 0 ? commit(status) : void();
+            case nKvRt100::kControlStart: return status.code >= 0 ? start(status) : void();
+            case nKvRt100::kControlStop: return stop();
+            case nKvRt100::kControlUncommit: return uncommit();
+            case nKvRt100::kControlArm:
+            case nKvRt100::kControlDisarm: return;
+            default: status.setStatusCode(-50256, "kvbufp", "tBufferSupervisor", __LINE__);
+        }
+    }
+    void requestCancel(nKvDiag100::tStatus2&) override {}
+    void commitCancel(nKvDiag100::tStatus2&) final {
+        stop();
+        uncommit();
+    }
+
+  protected:
+    virtual void commit(nKvDiag100::tStatus2&) {}
+    virtual void start(nKvDiag100::tStatus2&) {}
+    virtual void stop() {}
+    virtual void uncommit() {}
+
+    // The supervisor of this id as a T; any other gives -89000.
+    template <class T>
+    static T* find(u32 primitiveID, nKvRt100::iPrimitiveSupervisorMap& map, nKvDiag100::tStatus2& status) {
+        if (status.code < 0)
+            return nullptr;
+        T* const found = nKvBroker100::castTo<T>(map.getPrimitiveSupervisor(primitiveID, status));
+        if (found == nullptr)
+            status.setStatusCode(-89000, "kvbufp", "tBufferSupervisor", __LINE__);
+        return found;
+    }
+
+    Settings settings_;
+};
+
+}  // namespace nKvBufR100

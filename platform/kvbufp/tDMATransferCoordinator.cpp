@@ -1,0 +1,179 @@
+#include "kvbufp/tDMATransferCoordinator.h"
+
+#include <algorithm>
+#include <array>
+
+#include "kvbufp/tStreamBuffer.h"
+#include "kvhostp/tPlatformClock.h"
+
+namespace nKvBufD100 {
+
+using nKvDiag100::tStatus2;
+
+void tDMATransferCoordinator::connect(nKvBufR100::tStreamBuffer& buffer, iDMAChannel& channel) {
+    buffer_ = &buffer;
+    channel_ = &channel;
+}
+
+void tDMATransferCoordinator::disconnect() {
+    stop();
+    unbind();
+    tStatus2 dropped;
+    setDeviceFIFOReadable(nullptr, dropped);
+    registerDataMovementCompleteObserver(nullptr, dropped);
+    buffer_ = nullptr;
+    channel_ = nullptr;
+}
+
+bool tDMATransferCoordinator::isConnected(tStatus2& status) const {
+    if (channel_ == nullptr)
+        status.setStatusCode(-50004, "kvbufp", "tDMATransferCoordinator", __LINE__);
+    return channel_ != nullptr;
+}
+
+void tDMATransferCoordinator::bind(tStatus2& status) {
+    if (!isConnected(status))
+        return;
+    channel_->setEndpoint(this, &status.code);
+    buffer_->setChannel(channel_);
+}
+
+void tDMATransferCoordinator::unbind() {
+    if (channel_ == nullptr)
+        return;
+    channel_->setEndpoint(nullptr, nullptr);
+    buffer_->setChannel(nullptr);
+}
+
+void tDMATransferCoordinator::start(const tTransfer& transfer, tStatus2& status) {
+    if (!isConnected(status))
+        return;
+    endMoving();
+    waitUntilTold();  // of the run before
+    const u32 unit = channel_->getAttribute(kDMABytesPerTransfer, &status.code);
+    const std::lock_guard lock(mutex_);
+    transfer_ = transfer;
+    unit_ = std::max(unit, 1u);
+    moved_ = 0;
+    isComplete_ = false;
+    isMoving_ = true;
+}
+
+void tDMATransferCoordinator::stop() {
+    endMoving();
+    if (buffer_ != nullptr)
+        buffer_->stop();
+}
+
+void tDMATransferCoordinator::endMoving() {
+    std::unique_lock lock(mutex_);
+    isMoving_ = false;
+    while (isFetching_)
+        fetched_.wait(lock, tPlatformClock::kNever);
+}
+
+void tDMATransferCoordinator::reportEnd(const tStatus2& finalStatus, tStatus2& status) {
+    std::unique_lock lock(mutex_);
+    if (!isMoving_)
+        return;
+    isMoving_ = false;
+    if (isComplete_)
+        return;
+    isFetching_ = true;
+    nKvSerial100::iReadable<u8>* const readable = readable_;
+    lock.unlock();
+
+    tStatus2 result = finalStatus;
+    if (result.code >= 0 && readable != nullptr)
+        fetchRest(*readable, result);
+    if (!isComplete_)
+        buffer_->reportEnd(result, status);
+
+    lock.lock();
+    isFetching_ = false;
+    fetched_.notifyAll();
+}
+
+void tDMATransferCoordinator::fetchRest(nKvSerial100::iReadable<u8>& readable, tStatus2& status) {
+    std::array<u8, 512> block;
+    while (buffer_->isRecordOpen()) {
+        const u32 wanted = std::min(readable.getReadableCount(status), u32{block.size()});
+        if (wanted == 0 || buffer_->getRoomFor(wanted) < wanted)
+            return;
+        const u32 got = readable.read(block.data(), wanted, status);
+        if (got == 0)
+            return;
+        const std::lock_guard lock(mutex_);
+        move(block.data(), got);
+    }
+}
+
+void tDMATransferCoordinator::setDeviceFIFOReadable(nKvSerial100::iReadable<u8>* readable, tStatus2& status) {
+    if (readable != nullptr && status.code < 0)
+        return;
+    std::unique_lock lock(mutex_);
+    while (isFetching_)
+        fetched_.wait(lock, tPlatformClock::kNever);
+    readable_ = readable;
+}
+
+void tDMATransferCoordinator::registerDataMovementCompleteObserver(
+    iCoordinatorDataMovementCompleteObserver* observer, tStatus2& status) {
+    if (observer != nullptr && status.code < 0)
+        return;
+    {
+        const std::lock_guard lock(mutex_);
+        observer_ = observer;
+    }
+    waitUntilTold();
+}
+
+// A unit that reaches beyond the total is cut. Room for the samples behind the last whole unit is never given
+// to DMA: they come when nobody can wait for a reader any more.
+u32 tDMATransferCoordinator::put(const u8* data, u32 bytes) {
+    const std::lock_guard lock(mutex_);
+    const u32 offered = bytes - bytes % unit_;
+    if (!isMoving_ || offered == 0)
+        return 0;
+    if (isComplete_)
+        return transfer_.isRestDropped ? offered : 0;
+    const u64 left = transfer_.total != 0 ? transfer_.total - moved_ : offered;
+    const u32 wanted = static_cast<u32>(std::min<u64>(offered, left));
+    const u32 rest = wanted < left ? static_cast<u32>(transfer_.total % unit_) : 0;
+    const u32 room = buffer_->getRoomFor(wanted + rest);
+    if (room < wanted + rest) {
+        const u32 free = room - std::min(room, static_cast<u32>(transfer_.total % unit_));
+        const u32 taken = free - free % unit_;
+        move(data, taken);
+        return taken;
+    }
+    move(data, wanted);
+    if (isComplete_ && transfer_.isRestDropped)
+        return offered;
+    return (wanted + unit_ - 1) / unit_ * unit_;
+}
+
+void tDMATransferCoordinator::move(const u8* data, u32 bytes) {
+    buffer_->put(data, bytes);
+    moved_ += bytes;
+    if (transfer_.total == 0 || moved_ < transfer_.total)
+        return;
+    buffer_->complete();
+    isComplete_ = true;
+    post();
+}
+
+// The total has moved. The stream shows its end when the observer knows.
+void tDMATransferCoordinator::tell() {
+    iCoordinatorDataMovementCompleteObserver* observer = nullptr;
+    {
+        const std::lock_guard lock(mutex_);
+        observer = observer_;
+    }
+    tStatus2 dropped;
+    if (observer != nullptr)
+        observer->onDataMovementComplete(dropped);
+    buffer_->finishCompletion();
+}
+
+}  // namespace nKvBufD100

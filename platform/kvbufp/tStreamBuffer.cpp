@@ -1,0 +1,349 @@
+#include "kvbufp/tStreamBuffer.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <utility>
+
+#include "kvhostp/hostMemory.h"
+#include "kvhostp/iSync.h"
+#include "kvhostp/iThread.h"
+#include "kvhostp/tPlatformClock.h"
+
+namespace nKvBufR100 {
+
+namespace {
+
+using nKvBuf100::tBehavior;
+using nKvDiag100::tStatus2;
+
+constexpr u64 kUnlimited = ~u64{0};
+constexpr u64 kMillisecond = 1'000'000;
+
+void report(i32 code, i32 line, tStatus2& status) {
+    status.setStatusCode(code, "kvbufp", "tStreamBuffer", line);
+}
+
+u64 getBytes(u64 aggregates, u32 aggregateSize) {
+    u64 bytes = 0;
+    return __builtin_mul_overflow(aggregates, aggregateSize, &bytes) ? kUnlimited : bytes;
+}
+
+// DMA moves units of several bytes, which need not divide an aggregate. With this much in the ring, a full
+// one always holds a whole aggregate that can be read.
+u64 getRingSize(const tInputRun& run) {
+    constexpr u32 kBytes = 64, kAggregates = 2;
+    const u64 record = run.isRecordAtEnd ? run.total : 0;
+    const u64 least = std::max((kBytes + run.aggregateSize - 1) / run.aggregateSize, kAggregates);
+    return getBytes(std::max({u64{run.bufferSize}, record, least}), run.aggregateSize);
+}
+
+// The time so many periods later; without a rate they take no time.
+tHostTimeAbsolute addPeriods(const tHostTimeAbsolute& time, u64 periods, f64 rate) {
+    constexpr long double kFurthest = 0x1p62L;
+    const long double seconds = rate > 0 ? std::min(periods / static_cast<long double>(rate), kFurthest) : 0;
+    const u64 whole = static_cast<u64>(seconds);
+    const u64 fraction = static_cast<u64>((seconds - static_cast<long double>(whole)) * 0x1p64L);
+    std::array<u32, 4> words{static_cast<u32>(fraction), static_cast<u32>(fraction >> 32),
+                             static_cast<u32>(whole), static_cast<u32>(whole >> 32)};
+    u64 sum = 0;
+    for (std::size_t i = 0; i < words.size(); ++i) {
+        sum = (sum >> 32) + words[i] + time.words[i];
+        words[i] = static_cast<u32>(sum);
+    }
+    return {words};
+}
+
+}  // namespace
+
+// ---- The stream's supervisor
+
+void tStreamBuffer::prepare(const tInputRun& run, tStatus2& status) {
+    allocate(run, status);
+    const std::lock_guard lock(mutex_);
+    isCancelled_ = false;
+    phase_ = kIdle;
+}
+
+void tStreamBuffer::begin(const tInputRun& run, tStatus2& status) {
+    if (run.aggregateSize == 0 || getRingSize(run) != size_)
+        allocate(run, status);
+    if (status.code < 0)
+        return;
+    const std::lock_guard lock(mutex_);
+    if (run.aggregateSize != run_.aggregateSize)
+        ++cancels_;  // who reads still counts in aggregates of the old size
+    isCancelled_ = false;
+    run_ = run;
+    total_ = getBytes(run.total, run.aggregateSize);
+    written_ = read_ = 0;
+    isOvertaken_ = isChannelRefused_ = false;
+    finalStatus_.clear();
+    phase_ = kRunning;
+}
+
+void tStreamBuffer::allocate(const tInputRun& run, tStatus2& status) {
+    free();
+    if (run.aggregateSize == 0)
+        return report(-50150, __LINE__, status);
+    const u64 size = getRingSize(run);
+    std::unique_ptr<u8[]> ring;  // touched here, so that no page is missing when the samples come
+    if (!tryAllocate(&status.code, [&] { ring = std::make_unique<u8[]>(size); }))
+        return;
+    const std::lock_guard lock(mutex_);
+    ring_ = std::move(ring);
+    size_ = size;
+}
+
+void tStreamBuffer::stop() {
+    std::unique_lock lock(mutex_);
+    isCancelled_ = false;
+    while (phase_ == kCompleted)
+        changed_.wait(lock, tPlatformClock::kNever);
+    if (phase_ == kRunning)
+        end(tStatus2());
+}
+
+void tStreamBuffer::free() {
+    const std::lock_guard lock(mutex_);
+    isCancelled_ = false;
+    ring_.reset();
+    size_ = written_ = read_ = 0;
+    isOvertaken_ = false;
+}
+
+void tStreamBuffer::cancel() {
+    const std::lock_guard lock(mutex_);
+    isCancelled_ = true;
+    ++cancels_;
+    changed_.notifyAll();
+}
+
+tStatus2 tStreamBuffer::getFinalStatus() {
+    const std::lock_guard lock(mutex_);
+    return finalStatus_;
+}
+
+void tStreamBuffer::end(const tStatus2& finalStatus) {
+    finalStatus_ = finalStatus;
+    if (finalStatus.code == 0 && written_ < total_)
+        report(200010, __LINE__, finalStatus_);
+    if (run_.isRecordAtEnd && written_ > total_)
+        read_ = std::max(read_, (written_ - total_) / run_.aggregateSize * run_.aggregateSize);
+    phase_ = kEnded;
+    changed_.notifyAll();
+    if (run_.endNotice != nullptr)
+        run_.endNotice->post();
+}
+
+// ---- The application
+
+u32 tStreamBuffer::read(u32 aggregates, u32 timeout, u8* target, const u8* mask, tSampleTimes* times,
+                        tStatus2& status) {
+    const u64 deadline =
+        timeout == kWaitForever ? tPlatformClock::kNever : tPlatformClock::now() + timeout * kMillisecond;
+    std::unique_lock lock(mutex_);
+    const u32 cancels = cancels_;
+    u32 done = 0;
+    while (true) {
+        if (isCancelled_ || cancels != cancels_) {
+            report(-88709, __LINE__, status);
+            return done;
+        }
+        if (std::exchange(isOvertaken_, false)) {
+            report(-200361, __LINE__, status);
+            return done;
+        }
+        const u64 position = read_;
+        const u32 taken = take(target + u64{done} * run_.aggregateSize, aggregates - done, mask);
+        if (done == 0 && taken != 0 && times != nullptr)
+            *times = getTimes(position);
+        done += taken;
+        if (taken != 0 && isChannelRefused_)
+            pollChannel(lock);
+        if (done == aggregates)
+            return done;
+        if (phase_ == kEnded && getReadable() == 0) {
+            if (finalStatus_.code == 0)
+                report(-200278, __LINE__, status);
+            status.mergeStatus(finalStatus_);
+            return done;
+        }
+        if (!awaitData(lock, aggregates - done, deadline)) {
+            report(-200474, __LINE__, status);
+            return done;
+        }
+    }
+}
+
+u32 tStreamBuffer::getReadableAggregates() {
+    const std::lock_guard lock(mutex_);
+    return static_cast<u32>(std::min<u64>(getReadable(), ~u32{0}));
+}
+
+// The last aggregate of a finite run waits for its end: whoever has read everything finds the run ended.
+u64 tStreamBuffer::getReadable() const {
+    u64 end = written_;
+    if (phase_ != kEnded && run_.isRecordAtEnd)
+        return 0;
+    if (phase_ != kEnded && total_ != 0)
+        end = std::min(end, total_ - run_.aggregateSize);
+    return end > read_ ? (end - read_) / run_.aggregateSize : 0;
+}
+
+u32 tStreamBuffer::take(u8* target, u32 aggregates, const u8* mask) {
+    const u32 taken = static_cast<u32>(std::min<u64>(aggregates, getReadable()));
+    if (taken == 0)
+        return 0;
+    const u64 bytes = u64{taken} * run_.aggregateSize;
+    const u64 from = read_ % size_;
+    const u64 first = std::min(bytes, size_ - from);
+    std::memcpy(target, &ring_[from], first);
+    std::memcpy(target + first, &ring_[0], bytes - first);
+    if (mask != nullptr)
+        for (u64 i = 0; i < bytes; ++i)
+            target[i] &= mask[i % run_.aggregateSize];
+    read_ += bytes;
+    return taken;
+}
+
+void tStreamBuffer::pollChannel(std::unique_lock<std::mutex>& lock) {
+    isChannelRefused_ = false;
+    iDMAChannel* const channel = channel_;
+    lock.unlock();
+    if (channel != nullptr)
+        channel->poll(nullptr);
+    lock.lock();
+}
+
+// False when the time is over. A waiting reader is woken for all that it still wants, but early enough to
+// keep the board from finding the ring full.
+bool tStreamBuffer::awaitData(std::unique_lock<std::mutex>& lock, u32 aggregates, u64 deadline) {
+    const u64 now = tPlatformClock::now();
+    if (now >= deadline)
+        return false;
+    if (run_.behavior == tBehavior::poll || run_.behavior == tBehavior::yield) {
+        const bool isYielding = run_.behavior == tBehavior::yield;
+        lock.unlock();
+        if (isYielding)
+            tThreadUtility::yield();
+        else
+            tPlatformClock::takeStep();
+        lock.lock();
+        return true;
+    }
+    u32 wakeAt = ~u32{0};
+    if (run_.behavior == tBehavior::sleep)
+        deadline = std::min(deadline, now + run_.sleepTime * kMillisecond);
+    else
+        wakeAt = static_cast<u32>(std::clamp<u64>(size_ / run_.aggregateSize / 2, 1, aggregates));
+    wakeAt_ = changed_.isEmpty() ? wakeAt : std::min(wakeAt_, wakeAt);
+    changed_.wait(lock, deadline);
+    return true;
+}
+
+tSampleTimes tStreamBuffer::getTimes(u64 position) const {
+    const f64 rate = run_.aggregatesPerSecond;
+    return {addPeriods(startTime_, position / run_.aggregateSize, rate), addPeriods({}, 1, rate)};
+}
+
+// ---- The board
+
+u32 tStreamBuffer::getTransferableBytes(tStatus2& status) {
+    if (status.code < 0)
+        return 0;
+    const std::lock_guard lock(mutex_);
+    return static_cast<u32>(std::min<u64>(getRoom(), ~u32{0}));
+}
+
+void tStreamBuffer::reportEnd(const tStatus2& finalStatus, tStatus2&) {
+    const std::lock_guard lock(mutex_);
+    if (phase_ == kRunning)
+        end(finalStatus);
+}
+
+u32 tStreamBuffer::transfer(nKvSerial100::iReadable<u8>* source, u32 bytes, tStatus2& status) {
+    std::array<u8, 512> block;
+    u32 moved = 0;
+    while (source != nullptr && moved < bytes && status.code >= 0) {
+        const u32 wanted = std::min({bytes - moved, u32{block.size()}, getTransferableBytes(status)});
+        const u32 got = wanted != 0 ? source->read(block.data(), wanted, status) : 0;
+        moved += put(block.data(), got);
+        if (got == 0 || got < wanted)
+            break;
+    }
+    return moved;
+}
+
+void tStreamBuffer::setChannel(iDMAChannel* channel) {
+    const std::lock_guard lock(mutex_);
+    channel_ = channel;
+}
+
+u32 tStreamBuffer::getRoomFor(u32 bytes) {
+    const std::lock_guard lock(mutex_);
+    const u64 room = getRoom();
+    isChannelRefused_ |= room < bytes;
+    return static_cast<u32>(std::min<u64>(room, bytes));
+}
+
+u32 tStreamBuffer::put(const u8* data, u32 bytes) {
+    const std::lock_guard lock(mutex_);
+    const u64 taken = std::min<u64>(bytes, getRoom());
+    if (taken == 0)
+        return 0;
+    if (written_ == 0)
+        startTime_ = tHostSysInfo::getTime();
+    store(data, total_ == 0 || run_.isRecordAtEnd ? taken : std::min(taken, total_ - written_));
+    if (!changed_.isEmpty() && getReadable() >= wakeAt_)
+        changed_.notifyAll();
+    return static_cast<u32>(taken);
+}
+
+bool tStreamBuffer::isRecordOpen() {
+    const std::lock_guard lock(mutex_);
+    return phase_ == kRunning && total_ != 0 && (run_.isRecordAtEnd || written_ < total_);
+}
+
+void tStreamBuffer::complete() {
+    const std::lock_guard lock(mutex_);
+    if (phase_ == kRunning)
+        phase_ = kCompleted;
+}
+
+void tStreamBuffer::finishCompletion() {
+    const std::lock_guard lock(mutex_);
+    if (phase_ == kCompleted)
+        end(tStatus2());
+}
+
+// What comes behind the total of a finite run needs no room: it is dropped.
+u64 tStreamBuffer::getRoom() const {
+    if (phase_ != kRunning)
+        return 0;
+    if (run_.isOverwritingAllowed || run_.isRecordAtEnd)
+        return kUnlimited;
+    const u64 room = size_ - (written_ - read_);
+    return total_ != 0 && total_ - written_ <= room ? kUnlimited : room;
+}
+
+void tStreamBuffer::store(const u8* data, u64 bytes) {
+    while (bytes != 0) {
+        const u64 run = std::min(bytes, size_);
+        const u64 end = written_ + run;
+        if (end - read_ > size_) {  // the oldest aggregates go
+            const u64 dropped = end - read_ - size_ + run_.aggregateSize - 1;
+            read_ += dropped - dropped % run_.aggregateSize;
+            isOvertaken_ = !run_.isRecordAtEnd;
+        }
+        const u64 to = written_ % size_;
+        const u64 first = std::min(run, size_ - to);
+        std::memcpy(&ring_[to], data, first);
+        std::memcpy(&ring_[0], data + first, run - first);
+        written_ = end;
+        data += run;
+        bytes -= run;
+    }
+}
+
+}  // namespace nKvBufR100

@@ -1,0 +1,221 @@
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "kvbufp/tStreamBuffer.h"
+#include "kvhostp/iSync.h"
+#include "kvhostp/tPlatformClock.h"
+#include "kvhostp/tWorker.h"
+
+namespace nKvBufR100 {
+namespace {
+
+using nKvBuf100::tBehavior;
+using nKvDiag100::tStatus2;
+
+// Byte n of a run is the n-th of this row, so that a lost, doubled or misplaced byte shows.
+u8 getByte(u64 n) {
+    return static_cast<u8>(n * 0x9E3779B97F4A7C15 >> 56);
+}
+
+class StreamBuffer : public testing::Test {
+  protected:
+    void put(u32 bytes) {
+        std::vector<u8> data(bytes);
+        for (u8& byte : data)
+            byte = getByte(given++);
+        const u32 taken = buffer.put(data.data(), bytes);
+        given -= bytes - taken;
+    }
+    // Reads and answers whether it was what comes next; `skipped` aggregates earlier were lost.
+    u32 read(u32 aggregates, u32 timeout = 0) {
+        std::vector<u8> data(std::size_t{aggregates} * run.aggregateSize);
+        const u32 count = buffer.read(aggregates, timeout, data.data(), nullptr, nullptr, status);
+        for (u32 i = 0; i < count * run.aggregateSize; ++i)
+            if (data[i] != getByte(got++)) {
+                ADD_FAILURE() << "byte " << got - 1;
+                break;
+            }
+        return count;
+    }
+    i32 takeCode() {
+        const i32 code = status.code;
+        status.clear();
+        return code;
+    }
+    void begin(const tInputRun& newRun) {
+        run = newRun;
+        given = got = 0;
+        buffer.begin(run, status);
+    }
+
+    tStreamBuffer buffer;
+    tInputRun run;
+    tStatus2 status;
+    u64 given = 0, got = 0;
+};
+
+TEST_F(StreamBuffer, EveryByteComesOnceAndInOrderWhateverTheSizes) {
+    std::mt19937 random(1);
+    for (const auto& [aggregateSize, bufferSize] :
+         {std::pair<u32, u32>{1, 1}, {2, 100}, {6, 11}, {6, 1000}, {66, 1}, {200, 2}, {32, 50}}) {
+        SCOPED_TRACE(aggregateSize);
+        begin({.aggregateSize = aggregateSize, .bufferSize = bufferSize});
+        for (u32 round = 0; round < 3000; ++round) {
+            put(random() % 300);
+            read(random() % 40);
+            EXPECT_TRUE(takeCode() == 0 || given - got < aggregateSize);  // a time-out only without data
+        }
+        buffer.stop();
+        read(10'000);
+        EXPECT_EQ(takeCode(), -200278);
+        EXPECT_EQ(got, given / aggregateSize * aggregateSize);
+        EXPECT_GT(got, 60 * 3000u / 10);
+    }
+}
+
+TEST_F(StreamBuffer, AReaderThatIsOvertakenLearnsItOnce) {
+    begin({.aggregateSize = 6, .bufferSize = 100, .isOverwritingAllowed = true});
+    put(300);
+    EXPECT_EQ(read(10), 10u);
+    put(410);  // 650 bytes unread, 710 in all: aggregates 10 to 18 go
+    EXPECT_EQ(read(50), 0u);
+    EXPECT_EQ(takeCode(), -200361);
+    got = 114;
+    EXPECT_EQ(read(99), 99u);
+    EXPECT_EQ(read(1), 0u);
+    EXPECT_EQ(takeCode(), -200474);
+
+    put(100'001);  // more than the ring at once
+    EXPECT_EQ(buffer.getReadableAggregates(), 99u);
+    read(1);
+    EXPECT_EQ(takeCode(), -200361);
+    got = (given - 600 + 5) / 6 * 6;
+    EXPECT_EQ(read(99), 99u);
+    EXPECT_EQ(takeCode(), 0);
+}
+
+TEST_F(StreamBuffer, ARecordAroundATriggerShowsItsLastAggregatesAfterTheEnd) {
+    begin({.aggregateSize = 4, .bufferSize = 10, .total = 1000, .isRecordAtEnd = true});
+    for (u32 i = 0; i < 100; ++i)
+        put(404);
+    EXPECT_EQ(read(1), 0u);
+    EXPECT_EQ(takeCode(), -200474);
+    buffer.reportEnd(tStatus2(), status);
+    got = given - 4000;
+    EXPECT_EQ(read(1000), 1000u);
+    EXPECT_EQ(takeCode(), 0);
+    EXPECT_EQ(read(1), 0u);
+    EXPECT_EQ(takeCode(), -200278);
+}
+
+TEST_F(StreamBuffer, DataComeFirstAndThenTheEndThatCameFirst) {
+    const struct {
+        u32 given;  // aggregates, of 100
+        std::vector<i32> reported;
+        i32 code;
+    } cases[] = {
+        {100, {0, -200010}, -200278},
+        {40, {0}, 200010},
+        {40, {-200010, 0, -200019}, -200010},
+        {0, {-200019}, -200019},
+        {100, {-200010}, -200010},
+        {130, {}, -200278},
+        {40, {}, 200010},
+        {40, {200000, 0}, 200000},
+    };
+    for (const auto& c : cases) {
+        begin({.aggregateSize = 2, .bufferSize = 100, .total = 100});
+        put(c.given * 2);
+        const u32 kept = std::min(c.given, 100u);
+        EXPECT_EQ(buffer.getReadableAggregates(), std::min(kept, 99u));  // the last one waits for the end
+        for (const i32 code : c.reported) {
+            tStatus2 end;
+            end.setStatusCode(code, "", "", 0);
+            buffer.reportEnd(end, status);
+        }
+        buffer.stop();
+        put(2);
+        EXPECT_EQ(read(kept), kept);
+        EXPECT_EQ(takeCode(), 0);
+        EXPECT_EQ(read(10), 0u);
+        EXPECT_EQ(takeCode(), c.code);
+    }
+}
+
+TEST_F(StreamBuffer, ABlockedReadEndsWithDataTimeErrorAndCancel) {
+    const nKvHostSim::tVirtualTime time(1000);
+    for (const tBehavior behavior : {tBehavior::wait, tBehavior::sleep, tBehavior::yield, tBehavior::poll}) {
+        begin({.aggregateSize = 2, .bufferSize = 100, .behavior = behavior, .sleepTime = 3});
+        const u64 start = tPlatformClock::now();
+        const auto getMilliseconds = [&] { return (tPlatformClock::now() - start) / 1'000'000; };
+        {
+            tWorker board([&] {
+                for (u32 i = 0; i < 30; ++i) {
+                    tThreadUtility::sleep(1);
+                    put(20);
+                }
+                tThreadUtility::sleep(20);
+                buffer.cancel();
+            });
+            EXPECT_EQ(read(250, 5000), 250u);  // more than the buffer holds
+            EXPECT_EQ(takeCode(), 0);
+            EXPECT_NEAR(getMilliseconds(), 25, 3);
+            EXPECT_EQ(read(100, 15), 50u);
+            EXPECT_EQ(takeCode(), -200474);
+            EXPECT_NEAR(getMilliseconds(), 41, 3);
+            EXPECT_EQ(read(1, kWaitForever), 0u);
+            EXPECT_EQ(takeCode(), -88709);
+            EXPECT_NEAR(getMilliseconds(), 50, 3);
+        }
+        EXPECT_EQ(read(1, kWaitForever), 0u);  // refused until the next control
+        EXPECT_EQ(takeCode(), -88709);
+        buffer.begin(run, status);
+        tWorker board([&] {
+            tStatus2 end;
+            end.setStatusCode(-200010, "", "", 0);
+            tThreadUtility::sleep(1);
+            buffer.reportEnd(end, end);
+        });
+        EXPECT_EQ(read(1, kWaitForever), 0u);
+        EXPECT_EQ(takeCode(), -200010);
+    }
+}
+
+TEST_F(StreamBuffer, MillionsOfSamplesPassBetweenTwoThreads) {
+    constexpr u32 kAggregates = 4'000'000;
+    for (const tBehavior behavior : {tBehavior::wait, tBehavior::yield}) {
+        begin({.aggregateSize = 4, .bufferSize = 3000, .total = kAggregates, .behavior = behavior});
+        tWorker board([&] {
+            std::mt19937 random(2);
+            while (given < kAggregates * 4)
+                put(std::min<u32>(random() % 9000, kAggregates * 4 - given));
+            buffer.reportEnd(tStatus2(), status);
+        });
+        std::mt19937 random(3);
+        for (u32 left = kAggregates; left > 0;) {
+            const u32 wanted = std::min(left, static_cast<u32>(random() % 10'000));
+            ASSERT_EQ(read(wanted, kWaitForever), wanted);
+            left -= wanted;
+        }
+        EXPECT_EQ(takeCode(), 0);
+    }
+}
+
+TEST_F(StreamBuffer, RunsThatCannotBeAreRefused) {
+    begin({.aggregateSize = 0, .bufferSize = 10});
+    EXPECT_EQ(takeCode(), -50150);
+    begin({.aggregateSize = ~u32{0}, .bufferSize = ~u32{0}});
+    EXPECT_EQ(takeCode(), -50352);
+    run.aggregateSize = 1;
+    put(10);
+    EXPECT_EQ(given, 0u);
+    EXPECT_EQ(read(1), 0u);
+    EXPECT_EQ(takeCode(), -200474);
+    buffer.free();
+    buffer.stop();
+    EXPECT_EQ(buffer.getReadableAggregates(), 0u);
+}
+
+}  // namespace
+}  // namespace nKvBufR100
