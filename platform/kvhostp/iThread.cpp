@@ -77,6 +77,8 @@ void tThreadUtility::sleep(u32 milliseconds) {
 }
 
 void tThreadUtility::yield() {
-    tPlatformClock::takeStep();
-    std::this_thread::yield();
+    if (tClock::isVirtualNow())
+        tPlatformClock::takeStep();
+    else
+        std::this_thread::yield();
 }

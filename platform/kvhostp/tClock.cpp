@@ -238,7 +238,7 @@ void tClock::poll() {
 // The rule of virtual time. It loops only over deadlines of threads that do not count.
 void tClock::move() {
     while (isVirtual && running_ == 0) {
-        const u64 now = virtualNow;
+        const u64 now = virtualNow.load(std::memory_order_relaxed);
         const u64 reach =
             polled_ == 0 ? tPlatformClock::kNever : now + std::min(step_, tPlatformClock::kNever - now);
         tClockThread* due = firstDeadline_;
@@ -247,10 +247,10 @@ void tClock::move() {
         if (due != nullptr && due->deadline > reach)
             due = nullptr;
         const u64 later = due != nullptr ? std::max(now, due->deadline) : reach;
-        virtualNow = later;
+        virtualNow.store(later, std::memory_order_release);
         if (later != now || due != nullptr)
             ++progress_;
-        ++moves_;
+        moves_.store(moves_.load(std::memory_order_relaxed) + 1, std::memory_order_relaxed);
         running_ = std::exchange(polled_, 0);
         if (due != nullptr)
             endWait(*due);
