@@ -47,8 +47,7 @@ class tClock {
     // Blocks the calling thread until it is woken or the deadline comes; `outer` is free meanwhile.
     void wait(u64 deadline, std::unique_lock<std::mutex>* outer);
     void wake(tClockThread& thread);
-    void setDeadline(tWaitPoint& point,
-                     u64 deadline);  // of the one that waits there, if any, without waking it
+    void setDeadline(tWaitPoint& point, u64 deadline);  // of who waits there, if anybody, without waking him
 
     void poll();
     void beginVirtual(u64 step);

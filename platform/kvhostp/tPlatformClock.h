@@ -20,7 +20,7 @@ namespace nKvHostSim {
 //
 // Counted are the maker, the threads of tThreadControllerFactory and of the buses from their creation, and
 // every other thread from its first wait or poll to its end. When time stands still for 10 real seconds while
-// threads wait for it, the failure log names those that count as running.
+// threads wait for it, the failure log names those that count as running, or says that all wait for ever.
 //
 // One at a time; make it before the devices of a test and destroy it after them.
 class tVirtualTime {

@@ -45,13 +45,14 @@ class tSimulatedBus final : public iBus {
     u32 runInterruptRound();
     u32 runDeferredRound();
 
-    // For board and channels. The first three are called under the board's lock.
+    // Called under the board's lock.
     u32 noteBoard(u64 nextEvent);  // answers the channels that are through, one bit for each
     void noteCompleted(u32 channel) { completed_ |= 1U << channel; }
     tDMAChannel* getDMAChannel(u32 number) {
         return number < channels_.size() ? &channels_[number] : nullptr;
     }
-    void reportCompleted(u32 channels);
+
+    void reportCompleted(u32 channels);  // called after it
     bool hasBoard() const { return board_ != nullptr; }
 
     // Runs `f` under the board's lock and lets the board look again.
@@ -88,8 +89,8 @@ class tSimulatedBus final : public iBus {
       public:
         using tServe = void (tSimulatedBus::*)(std::unique_lock<std::mutex>& lock);
         tStage(tSimulatedBus& bus, std::mutex& lock, tServe serve) : bus_(bus), lock_(lock), serve_(serve) {}
-        bool start();  // returns when the thread has found nothing to do: virtual time does not depend on its
-                       // start
+        // Returns when the thread has found nothing to do, so that virtual time does not depend on its start.
+        bool start();
         void waitForEnd() { controller_.reset(); }
 
       private:
