@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "kvtaskp/caseInsensitiveString.h"
 #include "kvvarorlp/statusHelpers.h"
 
 namespace nSylRLP100 {
@@ -19,11 +20,6 @@ bool checkCalRanges(const tCalRanges* ranges, tStatus2& status, i32 line) {
     if (ranges == nullptr)
         raise(status, kStatusObjectMissing, "tCalRanges", line);
     return status.code >= 0;
-}
-
-// The names of a board's channels have no letters but these.
-constexpr char16_t foldCase(char16_t unit) {
-    return unit >= u'A' && unit <= u'Z' ? static_cast<char16_t>(unit + (u'a' - u'A')) : unit;
 }
 
 template <class Entry>
@@ -64,7 +60,7 @@ const tPhysicalChannelEntry* findPhysicalChannelRecord(const tPhysicalChannelDes
     if (status.code < 0)
         return nullptr;
     return pointTo(channels.aiChannels, std::ranges::find_if(channels.aiChannels, [&](const auto& channel) {
-                       return std::ranges::equal(channel.name, name, {}, foldCase, foldCase);
+                       return nKvTaskS100::compareIgnoreCase(channel.name, name) == 0;
                    }));
 }
 

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <array>
+#include <string_view>
+
+#include "kvhostp/hostTypes.h"
+
+// Names of channels, terminals, devices and attributes keep their letter case and are compared without it.
+// Latin letters of every kind fold as Unicode has it, so "STRASSE" equals "Stra\u00DFe"; all others, Greek
+// and Cyrillic too, stay as they are.
+namespace nKvTaskS100 {
+
+u32 foldCase(char16_t unit, std::array<char16_t, 3>& folded);  // 1, 2 or 3: the units written
+
+// -1, 0 or 1: the order of the folded texts.
+i32 compareIgnoreCase(std::u16string_view a, std::u16string_view b);
+bool startsWithIgnoreCase(std::u16string_view text, std::u16string_view beginning);
+// The first index from `from` on where the text starts with the pattern; -1: none. A pattern never ends
+// inside a letter: "s" is not found in "\u00DF".
+i32 findIgnoreCase(std::u16string_view text, std::size_t from, std::u16string_view pattern);
+
+}  // namespace nKvTaskS100
