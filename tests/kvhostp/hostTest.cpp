@@ -115,7 +115,7 @@ TEST(Host, LogsKeepTheirEntries) {
 }
 
 TEST(Host, FilesLieBelowTheRootFolder) {
-    const std::string root = ::testing::TempDir() + "kvhostp_root";
+    const std::string root = ::testing::TempDir() + "kvhostp_" + std::to_string(tHostSysInfo::getProcessID());
     std::filesystem::create_directories(root + "/kv-rt/system");
     nKvHostSim::setRootFolder(root);
     EXPECT_EQ(toHostPath("C:\\KV-RT\\SYSTEM\\KV-ACQ\\fpgafile/Kvpelm04.cfg"),
@@ -130,7 +130,7 @@ TEST(Host, FilesLieBelowTheRootFolder) {
     EXPECT_NE(FindFirstFileA("\\kv-rt\\system\\new.INI", nullptr), INVALID_HANDLE_VALUE);
     EXPECT_NE(FindFirstFileA("\\kv-rt", nullptr), INVALID_HANDLE_VALUE);
     EXPECT_EQ(FindFirstFileA("\\kv-rt\\none", nullptr), INVALID_HANDLE_VALUE);
-    EXPECT_EQ(hostOpenFile("..\\kvhostp_root\\kv-rt\\system\\new.ini", "r"), nullptr);
+    EXPECT_EQ(hostOpenFile("kv-rt\\..\\kv-rt\\system\\new.ini", "r"), nullptr);
     std::filesystem::remove_all(root);
     nKvHostSim::setRootFolder("target");
 }
