@@ -169,7 +169,7 @@ u32 tStreamBuffer::read(u32 aggregates, u32 timeout, u8* target, const u8* mask,
             status.mergeStatus(finalStatus_);
             return done;
         }
-        if (!awaitData(lock, aggregates - done, deadline)) {
+        if (taken == 0 && !awaitData(lock, aggregates - done, deadline)) {
             report(-200474, __LINE__, status);
             return done;
         }

@@ -1,0 +1,209 @@
+#include <gtest/gtest.h>
+
+#include "kvbufp/dmaSupervisors.h"
+#include "kvhostp/iSync.h"
+#include "kvhostp/tBusFixture.h"
+#include "kvhostp/tPlatformClock.h"
+#include "kvhostp/tSimulatedBoard.h"
+#include "kvhostp/tWorker.h"
+#include "tStreamTask.h"
+
+namespace {
+
+using nKvDiag100::tStatus2;
+
+// Holds a ramp of 16-bit samples, gives it to DMA channel 0 two at a time, and never looks again by itself.
+class tFIFO : public nKvHostSim::tSimulatedBoard, public nKvSerial100::iReadable<u8> {
+  public:
+    void fill(u32 samples) {
+        const auto changing = change();
+        filled_ += samples;
+    }
+    u32 getLevel() {
+        const auto changing = change();
+        return filled_ - taken_;
+    }
+    void clear() {
+        const auto changing = change();
+        filled_ = taken_ = 0;
+    }
+
+    u32 read(u8* target, u32 count, tStatus2&) override {
+        const auto changing = change();
+        const u32 samples = std::min(count / 2, filled_ - taken_);
+        copy(target, samples);
+        taken_ += samples;
+        return samples * 2;
+    }
+    u32 getTotalCount(tStatus2&) override { return 0; }
+    u32 getReadableCount(tStatus2&) override { return getLevel() != 0 ? 2 : 0; }
+    void close(tStatus2&) override {}
+
+  private:
+    u64 advance(u64) override {
+        std::array<u8, 4000> block;
+        while (filled_ - taken_ >= 2) {
+            const u32 samples = std::min<u32>((filled_ - taken_) & ~1u, block.size() / 2);
+            copy(block.data(), samples);
+            const u32 given = giveToChannel(0, block.data(), samples * 2) / 2;
+            taken_ += given;
+            if (given < samples)
+                break;
+        }
+        return tPlatformClock::kNever;
+    }
+    u32 read(u32, u32, u32) override { return 0; }
+    void write(u32, u32, u32, u32) override {}
+    bool isInterruptAsserted() const override { return false; }
+
+    void copy(u8* target, u32 samples) const {
+        for (u32 i = 0; i < samples; ++i) {
+            target[2 * i] = static_cast<u8>(taken_ + i);
+            target[2 * i + 1] = static_cast<u8>((taken_ + i) >> 8);
+        }
+    }
+
+    u32 filled_ = 0, taken_ = 0;
+};
+
+class Stream : public testing::Test {
+  protected:
+    // What a tap does when the record has ended and the FIFO has run empty.
+    void reportEnd(i32 code = 0) {
+        tStatus2 end, status;
+        end.setStatusCode(code, "", "", 0);
+        task.getCoordinator().reportEnd(end, status);
+    }
+
+    tFIFO fifo;
+    tTestDevice device{&fifo};
+    tStreamTask task{tTestDevice::kID};
+};
+
+// Aggregates of one and of three samples; totals that do and don't fill the last transfer unit; rings that
+// hold the record, and rings that DMA finds full again and again.
+TEST_F(Stream, AFiniteRecordComesWholeByDMAAndEndsCleanOnce) {
+    for (const auto& [channels, total, bufferSize] :
+         {std::array<u32, 3>{1, 1000, 1000}, {1, 1001, 1001}, {1, 10'001, 40}, {3, 333, 1}, {3, 1000, 90}}) {
+        SCOPED_TRACE(testing::Message() << channels << " x " << total << " in " << bufferSize);
+        task.file(channels * 2, bufferSize, total);
+        task.getCoordinator().setDeviceFIFOReadable(&fifo, task.status);
+        task.commit();
+        for (u32 run = 0; run < 3; ++run) {
+            fifo.clear();
+            task.next = task.completions = 0;
+            task.start();
+            tWorker board([&] {
+                fifo.fill(total * channels / 3);
+                fifo.fill(total * channels - total * channels / 3);
+                while (fifo.getLevel() > 1)
+                    tThreadUtility::sleep(1);
+                reportEnd();
+                fifo.fill(50);  // it goes on until it is stopped
+                reportEnd(-200010);
+            });
+            EXPECT_EQ(task.readRamp(total), total);
+            EXPECT_EQ(task.completions, 1u);
+            board.waitForEnd();
+            task.stop();
+            EXPECT_EQ(task.takeCode(), 0);
+            EXPECT_EQ(task.readRamp(1), 0u);
+            EXPECT_EQ(task.takeCode(), -200278);
+            EXPECT_EQ(task.takeDoneEvents(), std::vector<i32>{0});
+            EXPECT_EQ(task.completions, 1u);
+        }
+        task.uncommit();
+    }
+}
+
+TEST_F(Stream, ARunThatIsCutOffOrFailsGivesItsSamplesAndThenSaysSo) {
+    task.file(2, 1000, 1000);
+    task.control(task.kCoordinator, 1);  // the stream runs without its control 1
+    for (const i32 code : {200010, -200010}) {
+        fifo.clear();
+        task.next = 0;
+        task.start();
+        fifo.fill(600);
+        if (code < 0)
+            reportEnd(code);
+        task.stop();
+        EXPECT_EQ(task.takeCode(), 0);
+        EXPECT_EQ(task.readRamp(1000), 600u);
+        EXPECT_EQ(task.takeCode(), code);
+        EXPECT_EQ(task.takeDoneEvents(), std::vector<i32>{std::min(code, 0)});
+    }
+    EXPECT_EQ(task.completions, 0u);
+}
+
+TEST_F(Stream, WhoeverEndsARunFirstEndsItAlone) {
+    task.file(2, 100, 101);
+    task.getCoordinator().setDeviceFIFOReadable(&fifo, task.status);
+    task.commit();
+    for (u32 run = 0; run < 500; ++run) {
+        fifo.clear();
+        task.next = task.completions = 0;
+        task.start();
+        {
+            const tWorker board([&] { fifo.fill(run % 2 == 0 ? 101 : 60); });
+            const tWorker clean([&] { reportEnd(); });
+            const tWorker failing([&] { reportEnd(-200010); });
+            const tWorker late([&] { reportEnd(-200019); });
+            if (run % 3 == 0)
+                task.stop();
+        }
+        task.stop();
+        EXPECT_EQ(task.takeCode(), 0);
+        const u32 count = task.readRamp(102);
+        const i32 code = task.takeCode();
+        EXPECT_EQ(task.next, count);
+        EXPECT_EQ(task.completions, count == 101 ? 1u : 0u);
+        EXPECT_EQ(code == -200278, count == 101) << code;
+        EXPECT_EQ(task.takeDoneEvents(), std::vector<i32>{code == -200278 || code > 0 ? 0 : code});
+    }
+}
+
+TEST_F(Stream, ACancelWakesTheReaderAndTheTaskGoesOn) {
+    task.file(2, 1000, 0);
+    for (u32 run = 0; run < 20; ++run) {
+        fifo.clear();
+        task.next = 0;
+        task.commit();
+        task.start();
+        fifo.fill(100);
+        {
+            const tWorker canceller([&] {
+                tStatus2 status;
+                tThreadUtility::sleep(run % 3);
+                task.runtime->requestCancel(status);
+            });
+            const u32 count = task.readRamp(1000, kWaitForever);
+            EXPECT_TRUE(count == 100 || count == 0) << count;
+            EXPECT_EQ(task.takeCode(), -88709);
+        }
+        task.runtime->commitCancel(task.status);
+        EXPECT_EQ(task.takeCode(), 0);
+    }
+}
+
+TEST_F(Stream, EachChannelServesOneTask) {
+    std::vector<std::unique_ptr<nKvBufD100::tDMATapPrimitiveSupervisor>> taps;
+    task.channel.setDeviceGUID(task.kDevice, task.status);
+    for (u32 i = 0; i < 9; ++i) {
+        taps.push_back(std::make_unique<nKvBufD100::tDMATapPrimitiveSupervisor>());
+        taps.back()->initialize(task.channel, nullptr, task.status);
+        taps.back()->reserveResource(task.status);
+        EXPECT_EQ(taps.back()->getDMAChannelNumber(task.status), i < 8 ? i : 0xFFFFFFFF);
+    }
+    EXPECT_EQ(task.takeCode(), -50103);
+    taps[5]->releaseResource(task.status);
+    taps[8]->reserveResource(task.status);
+    EXPECT_EQ(taps[8]->getDMAChannelNumber(task.status), 5u);
+    taps[5]->control(nKvRt100::kControlStart, nullptr, nullptr, task.status);
+    EXPECT_EQ(task.takeCode(), -50004);
+    taps[5]->control(4102, nullptr, nullptr, task.status);
+    EXPECT_EQ(task.takeCode(), -50256);
+    taps[5]->deploy(task.stream, task.status);
+    EXPECT_EQ(task.takeCode(), -89000);
+}  // the device finds nothing left over although nobody has released the others
+
+}  // namespace

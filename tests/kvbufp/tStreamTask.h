@@ -1,0 +1,123 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include "kvbufp/dma.h"
+#include "kvbufp/registerClasses.h"
+#include "kvbufp/streamSettings.h"
+#include "kvrtp/runtime.h"
+#include "kvtaskp/streams.h"
+
+// A runtime with an input stream, by DMA from a device or, without one, by transfers; and short words for
+// what its owner does with it.
+class tStreamTask : public nKvBufD100::iCoordinatorDataMovementCompleteObserver {
+  public:
+    using tStatus2 = nKvDiag100::tStatus2;
+    enum tID : u32 { kStream = 1, kBuffer, kChannel, kCoordinator };
+
+    explicit tStreamTask(u32 deviceID) : strategy_(deviceID, status) {
+        nKvBufR100::registerClasses();
+        nKvBufD100::tDeviceRegistrar::registerDevice(kDevice, &strategy_, status);
+        dma.set(nKvBufD100::kDMABytesPerTransfer, 4, status);
+        dma.set(nKvBufD100::kDMABytesPerCount, 2, status);
+        dma.setEnumerated(0x10001, 0x10005, status);
+    }
+    ~tStreamTask() override {
+        runtime.reset();
+        nKvBufD100::tDeviceRegistrar::unregisterDevice(kDevice, status);
+        EXPECT_EQ(status.code, 0);
+    }
+
+    // Files the blocks, or updates them.
+    void file(u32 aggregateSize, u32 bufferSize, u64 total) {
+        stream.setKernelPrimitiveID(kBuffer, status);
+        stream.setSampleAggregateSizeInBytes(aggregateSize, status);
+        stream.setMainBufferSizeInSampleAggregates(bufferSize, status);
+        stream.setTotalSampleAggregatesToAcquire(total, status);
+        coordinator.setKernelModeStreamPrimitiveID(kBuffer, status);
+        coordinator.setDMATapPrimitiveID(kChannel, status);
+        coordinator.setSampleAggregateSizeInBytes(aggregateSize, status);
+        coordinator.setTotalSampleAggregatesToTransfer(total, status);
+        channel.setDeviceGUID(kDevice, status);
+        channel.setDMAConfiguration(dma, status);
+        const auto list = nKvRt100::tRuntimeSpecificationChangeListFactory::createChangeList(status);
+        add(*list, stream, kStream);
+        add(*list, buffer, kBuffer);
+        add(*list, channel, kChannel);
+        add(*list, coordinator, kCoordinator);
+        runtime->applyChangeList(*list, status);
+        runtime->reserve(status);
+        runtime->link(status);
+        getCoordinator().registerDataMovementCompleteObserver(this, status);
+    }
+    void control(tID id, u32 code) { runtime->control({id, code}, nullptr, nullptr, status); }
+    void commit() { control(kChannel, 1), control(kCoordinator, 1), control(kStream, 1); }
+    void start() { control(kStream, 2), control(kCoordinator, 2), control(kChannel, 2); }
+    void stop() { control(kChannel, 3), control(kCoordinator, 3), control(kStream, 3); }
+    void uncommit() { control(kStream, 4), control(kCoordinator, 4), control(kChannel, 4); }
+
+    template <class T>
+    T& get(tID id) {
+        return *nKvBroker100::castTo<T>(runtime->getPrimitiveSupervisor(id, status));
+    }
+    nKvBufD100::iDMATransferCoordinator& getCoordinator() {
+        return *get<nKvBufD100::iDMATransferCoordinatorSupervisor>(kCoordinator)
+                    .getTransferCoordinator(status);
+    }
+    nKvBufR100::iBufferWriteable& getBuffer() {
+        return *get<nKvBufR100::iBufferWriteablePrimitiveSupervisor>(kBuffer).getBufferWriteable(status);
+    }
+    // Aggregates of 16-bit samples that continue the ramp; what comes instead ends the count.
+    u32 readRamp(u32 aggregates, u32 timeout = 5000) {
+        const u32 samples = stream.getSampleAggregateSizeInBytes() / 2;
+        std::vector<u16> data(std::size_t{aggregates} * samples);
+        auto* const supervisor = nKvBroker100::castTo<nKvStream100::iInputStreamPrimitiveSupervisor>(
+            runtime->beginStreamUse(kStream, status));
+        if (supervisor == nullptr)
+            return 0;
+        const u32 count = supervisor->getInputStream(status)->read(aggregates, timeout, data.data(), nullptr,
+                                                                   nullptr, status);
+        runtime->endStreamUse(kStream, status);
+        for (u32 i = 0; i < count * samples; ++i)
+            if (data[i] != static_cast<u16>(next++ & rampMask))
+                return i / samples;
+        return count;
+    }
+    std::vector<i32> takeDoneEvents() {
+        std::vector<i32> codes;
+        nKvRt110::tSoftwareEvent event;
+        for (u32 timeout = 1000; runtime->getSoftwareActionStream().waitForEvent(event, timeout, status) != 0;
+             timeout = 0)
+            if (event.kind == nKvRt110::kActionDone)
+                codes.push_back(event.status.code);
+        return codes;
+    }
+    i32 takeCode() {
+        const i32 code = status.code;
+        status.clear();
+        return code;
+    }
+
+    static constexpr nKvBroker100::tGUID kDevice{std::array<u32, 4>{1, 2, 3, 4}};
+
+    tStatus2 status;
+    std::unique_ptr<nKvRt110::iRuntime> runtime = nKvRt110::tRuntimeFactory::createRuntime("", status);
+    nKvBufR100::tBufferInputStreamUserModeSettings stream;
+    nKvBufR100::tBufferInputStreamKernelModeSettings buffer;
+    nKvBufD100::tDMATapPrimitiveSettings channel;
+    nKvBufD100::tDMATransferCoordinatorPrimitiveSettingsEx coordinator;
+    nKvBufD100::tDMAConfigParamBlock dma;
+    u32 next = 0;  // sample of the ramp
+    u32 rampMask = 0xFFFF;
+    std::atomic<u32> completions = 0;
+
+  private:
+    template <class Block>
+    void add(nKvRt100::iRuntimeSpecificationChangeList& list, Block& block, u32 id) {
+        block.setRuntimePrimitiveID(id, status);
+        list.addPrimitive(block, block.getSupervisorClassName(), {}, status);
+    }
+    void onDataMovementComplete(tStatus2&) override { ++completions; }
+
+    nKvBufD100::tHostDMAReservationStrategy strategy_;
+};
