@@ -218,7 +218,8 @@ u32 tBaseAIImmediateTap::passSamples(u32 samples, u32 scans) {
 
 void tBaseAIImmediateTap::beginScan() {
     samplesLeft_ = scanTable_[scanIndex_];
-    scanIndex_ = (scanIndex_ + 1) % scanTable_.size();
+    if (++scanIndex_ == scanTable_.size())
+        scanIndex_ = 0;
 }
 
 // One scan between the samples that are dropped.

@@ -1,5 +1,7 @@
 #include "kvvarop/ai/tarsel/tTarselSylvarAIDeviceFIFO.h"
 
+#include <algorithm>
+
 #include "kvvarop/pollUntil.h"
 
 namespace nSylP100 {
@@ -12,44 +14,52 @@ tTarselSylvarAIDeviceFIFO::tTarselSylvarAIDeviceFIFO(const tGeometry& geometry, 
                                                      tStatus2& status)
     : tBaseAIDeviceFIFO(geometry, sourceOf(dispatcher, nSylRLP100::kAIFIFOOverflowSource),
                         sourceOf(dispatcher, nSylRLP100::kAIFIFODataSource), status),
-      board_(board) {
+      board_(board),
+      dataAddress_(board.getAddressSpace().base + kBoardRegisters[static_cast<u32>(kAIFIFOData)].offset) {
     board_.writeField(kAIFIFODataWords, 1, &status);
 }
 
-// ---- Samples. A word holds the earlier one in its upper half.
+// ---- Samples. A word holds the earlier one in its upper half
 
 u32 tTarselSylvarAIDeviceFIFO::readWords(u16* destination, u32 count, tStatus2& status) {
-    u32 done = 0;
+    const std::uintptr_t data = dataAddress_;
+    u16* next = destination;
+    u16* const end = destination + count;
     if (holdsSample_ && count > 0) {
-        destination[done++] = heldSample_;
+        *next++ = heldSample_;
         holdsSample_ = false;
     }
-    const bool isPaired = !settings.isOneSamplePerWord;
-    while (done < count) {
-        u32 words = board_.readField(kWordCount, &status);
+    while (next != end) {
+        const u32 words = board_.readField(kWordCount, &status);
         if (status.code < 0 || words == 0)
             break;
-        for (; words > 0 && done < count; --words) {
-            const u32 word = board_.readRegister(kAIFIFOData, &status);
-            destination[done++] = static_cast<u16>(word >> 16);
-            if (!isPaired)
-                continue;
-            if (done < count) {
-                destination[done++] = static_cast<u16>(word);
-            } else {
-                heldSample_ = static_cast<u16>(word);
-                holdsSample_ = true;
-            }
+        const std::size_t room = end - next;
+        if (settings.isOneSamplePerWord) {
+            for (std::size_t n = std::min<std::size_t>(words, room); n > 0; --n)
+                *next++ = static_cast<u16>(volatileRead32(data) >> 16);
+            continue;
+        }
+        const std::size_t pairs = std::min<std::size_t>(words, room / 2);
+        for (std::size_t n = pairs; n > 0; --n, next += 2) {
+            const u32 word = volatileRead32(data);
+            next[0] = static_cast<u16>(word >> 16);
+            next[1] = static_cast<u16>(word);
+        }
+        if (words > pairs && next != end) {
+            const u32 word = volatileRead32(data);
+            *next++ = static_cast<u16>(word >> 16);
+            heldSample_ = static_cast<u16>(word);
+            holdsSample_ = true;
         }
     }
-    return done;
+    return static_cast<u32>(next - destination);
 }
 
 u32 tTarselSylvarAIDeviceFIFO::read(u16* destination, u32 count, tStatus2& status) {
     u32 done = readWords(destination, count, status);
     while (done < count && !isEmpty(status, true) && status.code >= 0) {
         board_.writeField(kTakeSingleSample, 1, &status);
-        destination[done++] = static_cast<u16>(board_.readRegister(kAIFIFOData, &status) >> 16);
+        destination[done++] = static_cast<u16>(board_.readField(kFirstSample, &status));
         done += readWords(destination + done, count - done, status);
     }
     return done;

@@ -30,6 +30,7 @@ class tTarselSylvarAIDeviceFIFO final : public tBaseAIDeviceFIFO {
     u32 getDepth() const { return geometry_.size / geometry_.wordSize; }
 
     nSylRLP100::nTarsel::tTarselSylvar& board_;
+    const std::uintptr_t dataAddress_;  // read for every word, so without shadow and status
     u32 condition_ = kNotEmpty;
     // The second half of a word whose first half was wanted alone.
     u16 heldSample_ = 0;
