@@ -8,15 +8,16 @@ namespace nSylP100 {
 
 // Waits until the hardware has done something, giving up the processor between two looks. True as soon as the
 // condition holds; false when the time is over first, or with an error in the status. The caller reports the
-// time-out. The condition is looked at once more after the time is over, so a thread that was held up does
-// not see a time-out that never was.
+// time-out. The time ends it only after some looks, the last of them when it was over, so a thread that was
+// held up does not see a time-out that never was.
 template <class Condition>
 bool pollUntil(Condition&& condition, u64 time, u32 unit, nKvDiag100::tStatus2& status) {
     tTimeLimit limit;
     limit.arm(time, unit, &status.code);
     limit.start(&status.code);
-    while (status.code >= 0) {
-        const bool isLastLook = limit.isLimitReached(&status.code);
+    constexpr u32 kLeastLooks = 4;
+    for (u32 looks = 1; status.code >= 0; ++looks) {
+        const bool isLastLook = limit.isLimitReached(&status.code) && looks >= kLeastLooks;
         if (condition())
             return status.code >= 0;
         if (isLastLook)
