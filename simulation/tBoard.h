@@ -26,7 +26,7 @@ enum class tFault {
 // A simulated board as a test holds it: the driver sees registers, the test sees volts, pins and faults.
 class tBoard : public nKvHostSim::tSimulatedBoard, protected iSourceUser {
   public:
-    static std::unique_ptr<tBoard> create(tModel model, u32 productID);
+    static std::unique_ptr<tBoard> create(tModel model, u32 productID);  // null: a model not built yet
 
     void setInput(u32 channel, f64 volts);  // 0 V at first; channel 8: PFI0 as trigger input of older boards
     void setInput(u32 channel, std::function<f64(u64 time)> volts);  // runs under the board's lock

@@ -1,0 +1,103 @@
+#include <functional>
+
+#include "simulation/tRig.h"
+
+namespace nSimulation {
+namespace {
+
+// Notes when the line first comes up, and switches every group off.
+class tFirstInterrupt : public iBusInterruptResolver {
+  public:
+    explicit tFirstInterrupt(const tRig& rig)
+        : rig_(rig), handle_(rig.bus->attachInterrupt(1, *this, nullptr, nullptr)) {}
+    ~tFirstInterrupt() { rig_.bus->detachInterrupt(handle_, nullptr); }
+
+    u32 resolve() override {
+        time = tPlatformClock::now();
+        rig_.write16(0x176, 0);
+        rig_.write32(0x468, 1 << 23);
+        rig_.write8(0x088, 0);
+        return 2;
+    }
+    u64 time = 0;
+
+  private:
+    const tRig& rig_;
+    u32 handle_;
+};
+
+void startOutput(const tRig& rig, u32 samples) {
+    for (; samples > 0; --samples)
+        rig.write32(0x0A4, 0);
+    rig.write8(0x0C2, 0);
+    rig.write16(0x19C, 1 << 10);
+    rig.write32(0x150, 2'000 - 1);  // 100 us
+    rig.write32(0x160, 10 - 1);
+    rig.write32(0x158, 2 - 1);
+    rig.write16(0x112, 1 << 5 | 1 << 7 | 1 << 9);
+    rig.write16(0x112, 1 << 6 | 1 << 8 | 1 << 10);
+    rig.write16(0x10A, 1);
+}
+
+void startCounter(const tRig& rig, u32 load, u32 command) {
+    rig.write32(load, 79'999);
+    rig.write16(command, 1 << 2);
+    rig.write16(command, 1);
+}
+
+TEST(interrupts, everyEnabledEventRaisesTheLineAtItsTimeWithoutAnAccess) {
+    const struct {
+        const char* name;
+        u32 enableA, enableB;
+        std::function<void(const tRig&)> start;
+        u64 time;
+    } cases[] = {
+        {"scan start", 1 << 3, 0, [](const tRig& rig) { rig.arm({}), rig.start(); }, 100'000},
+        {"scan end", 1 << 4, 0, [](const tRig& rig) { rig.arm({}), rig.start(); }, 100'250},
+        {"record end", 1, 0, [](const tRig& rig) { rig.arm({.scans = 50}), rig.start(); }, 5'000'000},
+        {"overrun", 1 << 5, 0,
+         [](const tRig& rig) { rig.arm({.scans = 0, .interval = 4, .first = 100}), rig.start(); }, 5'200},
+        {"FIFO data", 0, 0,
+         [](const tRig& rig) {
+             rig.write32(0x440, 5);
+             rig.write32(0x468, 1u << 31 | 1 << 24);
+             rig.arm({.scans = 0}), rig.start();
+         },
+         1'000'250},
+        {"FIFO overflow", 0, 0,
+         [](const tRig& rig) {
+             rig.write32(0x468, 1u << 31 | 1 << 25);
+             rig.arm({.scans = 0, .interval = 20, .first = 20}), rig.start();
+         },
+         (2 * 8'191 + 1) * 1'000 + 250},
+        {"output update", 0, 1 << 2, [](const tRig& rig) { startOutput(rig, 30); }, 100'000},
+        {"output buffers done", 0, 1, [](const tRig& rig) { startOutput(rig, 30); }, 2'000'000},
+        {"output underflow", 0, 1 << 5, [](const tRig& rig) { startOutput(rig, 7); }, 800'000},
+        {"output request", 0, 1 << 8, [](const tRig& rig) { startOutput(rig, 7); }, 700'000},
+        {"counter 0", 1 << 6, 0, [](const tRig& rig) { startCounter(rig, 0x138, 0x10C); }, kMillisecond},
+        {"counter 1", 0, 1 << 9, [](const tRig& rig) { startCounter(rig, 0x140, 0x10E); }, kMillisecond},
+        {"correlated input", 0, 0,
+         [](const tRig& rig) {
+             rig.write8(0x088, 1);
+             rig.write32(0x228, 32);
+             rig.write32(0x224, 8 | 0x1000);
+             rig.arm({.scans = 0}), rig.start();
+         },
+         100'000},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        tRig rig;
+        tFirstInterrupt line(rig);
+        rig.setScanList({0});
+        rig.write16(0x192, c.enableA);
+        rig.write16(0x196, c.enableB);
+        rig.write16(0x176, 1 << 11 | 1 << 15);
+        c.start(rig);
+        rig.time.advance(20 * kMillisecond);
+        EXPECT_EQ(line.time, c.time);
+    }
+}
+
+}  // namespace
+}  // namespace nSimulation
