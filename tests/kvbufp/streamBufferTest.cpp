@@ -3,6 +3,7 @@
 #include <random>
 
 #include "kvbufp/tStreamBuffer.h"
+#include "kvhostp/hostMemory.h"
 #include "kvhostp/iSync.h"
 #include "kvhostp/tPlatformClock.h"
 #include "kvhostp/tWorker.h"
@@ -205,9 +206,11 @@ TEST_F(StreamBuffer, MillionsOfSamplesPassBetweenTwoThreads) {
 TEST_F(StreamBuffer, RunsThatCannotBeAreRefused) {
     begin({.aggregateSize = 0, .bufferSize = 10});
     EXPECT_EQ(takeCode(), -50150);
-    begin({.aggregateSize = ~u32{0}, .bufferSize = ~u32{0}});
+    {
+        const nKvHostSim::tAllocationLimit none(0);
+        begin({.aggregateSize = 2, .bufferSize = 1000});
+    }
     EXPECT_EQ(takeCode(), -50352);
-    run.aggregateSize = 1;
     put(10);
     EXPECT_EQ(given, 0u);
     EXPECT_EQ(read(1), 0u);
