@@ -95,7 +95,7 @@ void tDMATransferCoordinator::reportEnd(const tStatus2& finalStatus, tStatus2& s
 }
 
 void tDMATransferCoordinator::fetchRest(nKvSerial100::iReadable<u8>& readable, tStatus2& status) {
-    std::array<u8, 512> block;
+    alignas(u32) std::array<u8, 512> block;
     while (buffer_->isRecordOpen()) {
         const u32 wanted = std::min(readable.getReadableCount(status), u32{block.size()});
         if (wanted == 0 || buffer_->getRoomFor(wanted) < wanted)

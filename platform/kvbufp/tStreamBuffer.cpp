@@ -263,7 +263,7 @@ void tStreamBuffer::reportEnd(const tStatus2& finalStatus, tStatus2&) {
 }
 
 u32 tStreamBuffer::transfer(nKvSerial100::iReadable<u8>* source, u32 bytes, tStatus2& status) {
-    std::array<u8, 512> block;
+    alignas(u32) std::array<u8, 512> block;  // a source writes whole samples
     u32 moved = 0;
     while (source != nullptr && moved < bytes && status.code >= 0) {
         const u32 wanted = std::min({bytes - moved, u32{block.size()}, getTransferableBytes(status)});
