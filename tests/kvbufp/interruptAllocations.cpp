@@ -7,10 +7,14 @@
 
 std::atomic<u32> interruptAllocations = 0;
 
-void* operator new(std::size_t size) {
+void* operator new(std::size_t size, const std::nothrow_t&) noexcept {
     if (tInterruptLevel::isEntered())
         ++interruptAllocations;
-    if (void* const memory = std::malloc(size))
+    return std::malloc(size);
+}
+
+void* operator new(std::size_t size) {
+    if (void* const memory = operator new(size, std::nothrow))
         return memory;
     throw std::bad_alloc();
 }
