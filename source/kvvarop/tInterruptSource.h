@@ -65,7 +65,10 @@ class tInterruptSource final : public nKvRtkit100::iInterruptHandler,
           source_(std::move(source)),
           secondStage_(syncOpen({.kind = kSyncMutex}, &status.code)) {}
 
-    void attach(nKvDiag100::tStatus2& status) {
+    // For a commit, which may follow another one.
+    void attachIf(bool isWanted, nKvDiag100::tStatus2& status) {
+        if (!isWanted)
+            return detach();
         source_->attach(*this, *this, status);
         isAttached_ = status.code >= 0;
     }

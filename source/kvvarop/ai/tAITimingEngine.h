@@ -83,11 +83,9 @@ tAITimingEngine<Chip>::tAITimingEngine(Chip chip, tSources sources, u32 scanCoun
 
 template <class Chip>
 tAITimingEngine<Chip>::~tAITimingEngine() {
-    nKvDiag100::tStatus2 status;
     if (isRunning())
-        disarm(status);
-    if (state_.is(tPrimitiveState::kCommitted))
-        uncommit(status);
+        nSylRLP100::runDropped([this](nKvDiag100::tStatus2& own) { disarm(own); });
+    detachSources();
 }
 
 // ---- Settings to fields

@@ -18,8 +18,7 @@ tBaseAIADC::~tBaseAIADC() {
 void tBaseAIADC::commit(tStatus2& status) {
     if (status.code < 0)
         return;
-    if (!observers_.isEmpty())
-        overrun_.attach(status);
+    overrun_.attachIf(!observers_.isEmpty(), status);
     state_ = tState::kCommitted;
     nSylRLP100::undoOnError(status, [this](tStatus2& undo) { uncommit(undo); });
 }

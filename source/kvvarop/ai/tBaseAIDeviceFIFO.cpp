@@ -21,10 +21,8 @@ tBaseAIDeviceFIFO::~tBaseAIDeviceFIFO() {
 void tBaseAIDeviceFIFO::commit(tStatus2& status) {
     if (status.code < 0)
         return;
-    if (!overflowObservers_.isEmpty())
-        overflow_.attach(status);
-    if (!dataObservers_.isEmpty())
-        data_.attach(status);
+    overflow_.attachIf(!overflowObservers_.isEmpty(), status);
+    data_.attachIf(!dataObservers_.isEmpty(), status);
     flushLevels(status);
     programPacking(status);
     state_ = tState::kCommitted;
@@ -83,10 +81,6 @@ void tBaseAIDeviceFIFO::setWaitThreshold(u32 threshold, tStatus2& status, bool f
 void tBaseAIDeviceFIFO::setWaitThresholdKind(u32 kind, tStatus2& status, bool flushesNow) {
     const u32 thresholds[] = {0, geometry_.size / 2, geometry_.size};
     setWaitThreshold(kind <= kFull ? thresholds[kind] : 0xFFFFFFFF, status, flushesNow);
-}
-
-u32 tBaseAIDeviceFIFO::getWaitThreshold(tStatus2& status) const {
-    return status.code < 0 ? 0xFFFFFFFF : waitThreshold_;
 }
 
 i32 tBaseAIDeviceFIFO::getDataReadyKind(tStatus2& status) {

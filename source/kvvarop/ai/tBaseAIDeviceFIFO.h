@@ -74,8 +74,6 @@ class tBaseAIDeviceFIFO {
     // What a reader waits for: anything (0 samples), or a FIFO that has reached its data condition.
     void setWaitThreshold(u32 threshold, nKvDiag100::tStatus2& status, bool flushesNow);
     void setWaitThresholdKind(u32 kind, nKvDiag100::tStatus2& status, bool flushesNow);
-    u32 getWaitThreshold(nKvDiag100::tStatus2& status) const;
-    i32 getDataReadyKind(nKvDiag100::tStatus2& status);
     bool isDataReady(nKvDiag100::tStatus2& status);
 
     u32 getSize() const { return geometry_.size; }
@@ -96,6 +94,7 @@ class tBaseAIDeviceFIFO {
   private:
     enum class tState { kUncommitted, kCommitted, kArmed };
 
+    i32 getDataReadyKind(nKvDiag100::tStatus2& status);
     bool handleOverflow(nKvDiag100::tStatus2& status);
     void finishOverflow(nKvDiag100::tStatus2& status);
     bool handleData(nKvDiag100::tStatus2& status);

@@ -29,6 +29,12 @@ const std::array<tStep<tBaseAISubsystem>, 4> tBaseAISubsystem::kArm{{
 }};
 // clang-format on
 
+// A run that nobody has ended must not see its parts go.
+tBaseAISubsystem::~tBaseAISubsystem() {
+    if (engine != nullptr && engine->isRunning())
+        nSylRLP100::runDropped([this](tStatus2& own) { tBaseAISubsystem::disarmAll(own); });
+}
+
 void tBaseAISubsystem::commitAll(tStatus2& status) {
     activeTap_ = findReservedTap();
     runSteps<tBaseAISubsystem>(*this, kCommit, status);

@@ -14,7 +14,7 @@ namespace nSylP100 {
 // they build them.
 class tBaseAISubsystem {
   public:
-    virtual ~tBaseAISubsystem() = default;
+    virtual ~tBaseAISubsystem();
 
     // Each does all of its steps or, after an error, none.
     virtual void commitAll(nKvDiag100::tStatus2& status);

@@ -91,33 +91,33 @@ void tBaseAITimingControllerPrimitive::setStopSource(u32 source, u32 polarity, u
 void tBaseAITimingControllerPrimitive::addSampleStartObserver(iSampleStartObserver& observer,
                                                               tStatus2& status, bool wantsInterrupt) {
     sampleStartObservers_.add(observer, status, wantsInterrupt);
-    state_.set(tPrimitiveState::kChanged);
+    markChanged();
 }
 
 void tBaseAITimingControllerPrimitive::addSampleEndObserver(iSampleEndObserver& observer, tStatus2& status) {
     sampleEndObservers_.add(observer, status);
-    state_.set(tPrimitiveState::kChanged);
+    markChanged();
 }
 
 void tBaseAITimingControllerPrimitive::addLastConvertObserver(iLastConvertObserver& observer,
                                                               tStatus2& status) {
     lastConvertObservers_.add(observer, status);
-    state_.set(tPrimitiveState::kChanged);
+    markChanged();
 }
 
 void tBaseAITimingControllerPrimitive::removeSampleStartObserver(iSampleStartObserver& observer) {
     sampleStartObservers_.remove(observer);
-    state_.set(tPrimitiveState::kChanged);
+    markChanged();
 }
 
 void tBaseAITimingControllerPrimitive::removeSampleEndObserver(iSampleEndObserver& observer) {
     sampleEndObservers_.remove(observer);
-    state_.set(tPrimitiveState::kChanged);
+    markChanged();
 }
 
 void tBaseAITimingControllerPrimitive::removeLastConvertObserver(iLastConvertObserver& observer) {
     lastConvertObservers_.remove(observer);
-    state_.set(tPrimitiveState::kChanged);
+    markChanged();
 }
 
 void tBaseAITimingControllerPrimitive::tTimedLoop::attach(tBaseAITimingControllerPrimitive& engine,
@@ -163,12 +163,9 @@ void tBaseAITimingControllerPrimitive::disarmTimedLoop(tStatus2& status) {
 
 void tBaseAITimingControllerPrimitive::attachSources(tStatus2& status) {
     timedLoop_.attach(*this, status);
-    if (!sampleStartObservers_.isEmpty())
-        sampleStart_.attach(status);
-    if (!sampleEndObservers_.isEmpty())
-        sampleEnd_.attach(status);
-    if (!lastConvertObservers_.isEmpty() && settings_.isFinite())
-        recordEnd_.attach(status);
+    sampleStart_.attachIf(!sampleStartObservers_.isEmpty(), status);
+    sampleEnd_.attachIf(!sampleEndObservers_.isEmpty(), status);
+    recordEnd_.attachIf(!lastConvertObservers_.isEmpty() && settings_.isFinite(), status);
 }
 
 void tBaseAITimingControllerPrimitive::enableSources(tStatus2& status) {
@@ -249,7 +246,8 @@ void tBaseAITimingControllerPrimitive::handleRecordEnd(tStatus2& status) {
         hammerStop(status);
     // In any case, for the interrupt may still be telling the observers.
     nSylRLP100::runAtomically(&bus_, status, [this] {
-        wasCutOff_ |= !hasRecordEnded_;
+        if (!hasRecordEnded_)
+            wasCutOff_ = true;
         tStatus2 own;
         notifyRecordEnd(own);
     });

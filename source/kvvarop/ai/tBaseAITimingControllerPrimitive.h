@@ -103,7 +103,6 @@ class tBaseAITimingControllerPrimitive {
     bool isHardwareProgrammed() const { return isHardwareProgrammed_; }
 
     const tSettings& getSettings() const { return settings_; }
-    u32 getRetriggerable(nKvDiag100::tStatus2&) const { return settings_.retriggerable; }
 
     // clang-format off
     void setTimingMode(u32 value, nKvDiag100::tStatus2& status)         { store(settings_.timingMode, value, status); }
@@ -165,7 +164,10 @@ class tBaseAITimingControllerPrimitive {
     void enableSources(nKvDiag100::tStatus2& status);
     void disableSources();
     void detachSources();
-    void expectRecordEnd() { wasCutOff_ = hasRecordEnded_ = false; }
+    void expectRecordEnd() {
+        hasRecordEnded_ = false;
+        wasCutOff_ = false;
+    }
     void armTimedLoop(nKvDiag100::tStatus2& status);
     void disarmTimedLoop(nKvDiag100::tStatus2& status);
 
@@ -199,7 +201,11 @@ class tBaseAITimingControllerPrimitive {
         if (status.code < 0)
             return;
         setting = value;
-        state_.set(tPrimitiveState::kChanged);
+        markChanged();
+    }
+    void markChanged() {
+        if (!isRunning())
+            state_.set(tPrimitiveState::kChanged);
     }
 
     bool notifySampleStart(nKvDiag100::tStatus2& status);
@@ -212,7 +218,7 @@ class tBaseAITimingControllerPrimitive {
     using tThis = tBaseAITimingControllerPrimitive;
     nKvSync100::iSchedulerAction* schedulerAction_ = nullptr;
     std::atomic<bool> hasRecordEnded_ = false;
-    bool wasCutOff_ = false;  // the task ended the record
+    std::atomic<bool> wasCutOff_ = false;  // the task ended the record
     tTimedLoop timedLoop_;
     tObserverList<iSampleStartObserver> sampleStartObservers_;
     tObserverList<iSampleEndObserver> sampleEndObservers_;

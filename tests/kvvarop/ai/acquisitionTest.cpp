@@ -176,6 +176,25 @@ TEST_F(Reading, AStuckFIFOFailsTheArmAndNothingStaysArmed) {
     EXPECT_EQ(takeCode(), 0);
 }
 
+TEST(Subsystem, MayGoWhileItRuns) {
+    struct tDestination final : tBaseAIInterruptTap::iDestination {
+        u32 transfer(u32 bytes, tStatus2& status) override {
+            u16 samples[1000];
+            return fifo->read(samples, bytes / 2, status) * 2;
+        }
+        void reportEnd(const tStatus2&, tStatus2&) override {}
+        tBaseAIDeviceFIFO* fifo = nullptr;
+    } destination;
+    tSimulatedAI simulated;
+    destination.fifo = simulated.ai.fifo.get();
+    simulated.ai.interruptTap->setDestination(&destination);
+    simulated.ai.interruptTap->reserve(simulated.status);
+    simulated.setTiming(k10kHz, 0);
+    simulated.arm();
+    tThreadUtility::sleep(5);
+    EXPECT_EQ(simulated.status.code, 0);
+}
+
 // ---- Threads that meet at the end of a record, on the real clock
 
 template <class Way>

@@ -36,8 +36,6 @@ class tTarselSylvarAIScanningFrontEndPrimitive final : public tBaseAIScanningFro
 
     void uncommit(nKvDiag100::tStatus2& status) override;
 
-    bool skipsSettling = false;  // driver parameter "BypassProgramConfigFIFODelay"
-
   private:
     // What the list selects. Every channel sees the same internal input, so the last entry decides.
     struct tSelection {
