@@ -9,7 +9,9 @@ namespace {
 
 constexpr u32 kFirstPFI = 0, kFirstTrigger = 16, kFirstPort = 24;
 constexpr u64 kFilterTimes[] = {0, 125, 6'425, 2'560'000};  // nanoseconds
-constexpr u32 kRounds = 16;                                 // a signal that drives its own source ends here
+// Signals that come with time: all but the levels.
+constexpr u32 kPulsing = 0xFFFF & ~(u32{1} << kComparison | u32{1} << kChassisLink);
+constexpr u32 kRounds = 16;  // a signal that drives its own source ends here
 
 // Source codes of PFI0 to PFI15 and trigger lines 0 to 7.
 constexpr std::array<u8, 24> kCodes = {1,  2,  3,  4,  5,  6,  7,  8,  9,  10, 21, 22,
@@ -66,6 +68,7 @@ u64 tSignals::takePulses(u32 line) {
 void tSignals::connect(u32 from, u32 to) {
     wires_[from] |= u32{1} << to;
     wired_ |= u32{1} << to;
+    updateFollowed();
     hasNewLevels_ = true;
 }
 
@@ -95,6 +98,11 @@ void tSignals::updateFollowed() {
         followed_ |= u32{linesOf_[signal] != 0} << signal;
         outputs_ |= linesOf_[signal];
     }
+    u32 moving = 0;
+    forEachBit(kPulsing, [&](u32 signal) { moving |= linesOf_[signal]; });
+    movingSources_ = 0;
+    forEachBit(followWires(moving) & ((u32{1} << kCodes.size()) - 1),
+               [&](u32 line) { movingSources_ |= u32{1} << kCodes[line]; });
 }
 
 void tSignals::setStaticLevels(tLines lines, u32 levels) {

@@ -90,6 +90,7 @@ class tSignals {
     void setSignal(tSignal signal, bool level);
     void watch(tSignal signal, bool on);  // its pulses come as events, whether a line carries it or not
     bool isFollowed(tSignal signal) const { return (followed_ >> signal & 1) != 0; }
+    u32 getMovingSources() const { return movingSources_; }  // mask by code: lines that blocks pulse
     bool isHigh(u32 source) const;
     bool isTrue(const tSelection& selection) const;  // of a condition without an edge
 
@@ -125,6 +126,7 @@ class tSignals {
     u32 wired_ = 0;                        // lines at whose end a wire leads
     u32 watched_ = 1 << kSoftwareStrobe;   // signals
     u32 followed_ = 1 << kSoftwareStrobe;  // signals that are watched or on a line
+    u32 movingSources_ = 0;                // by code
     u32 pulses_ = 0;                       // signals that have pulsed
     u32 levels_ = 0;                       // of the signals
     u32 statics_ = 0;                      // levels of static outputs, by line

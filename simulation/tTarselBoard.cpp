@@ -1,6 +1,7 @@
 #include "simulation/tTarselBoard.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 
 #include "simulation/registerKeys.h"
@@ -121,14 +122,28 @@ void tTarselBoard::transferInput() {
 
 u64 tTarselBoard::getNextCall() const {
     const tAITiming& ai = timing_.getAI();
-    u64 next = std::min(timing_.getNextReport(), trigger_.getNext());
+    u64 next = std::min({timing_.getNextReport(), trigger_.getNext(), signals_.getNext()});
     if (const u64 samples = inputFIFO_.getSamplesToInterrupt())
         next = std::min(next, ai.getTimeOfSamples(samples));
     if (isRingRunning())
         next = std::min(next, ai.getTimeOfSamples(1));
-    if (correlatedIO_.isAwaited())
+    if (correlatedIO_.isAwaited() || isAwaitingLines())
         next = std::min(next, getNext());
     return std::min(next, getNextTransfer());
+}
+
+// Whether an enabled interrupt may come of what one block puts on a line and another one follows.
+bool tTarselBoard::isAwaitingLines() const {
+    u32 sources = signals_.getMovingSources();
+    if (port_.isAwaited() && (sources != 0 || correlatedIO_.isPuttingOut()))
+        return true;
+    for (; sources != 0; sources &= sources - 1) {
+        const u32 source = static_cast<u32>(std::countr_zero(sources));
+        if (timing_.isAwaiting(source) || (timing_.getAI().isWatching(source) &&
+                                           (inputFIFO_.getSamplesToInterrupt() != 0 || isRingRunning())))
+            return true;
+    }
+    return false;
 }
 
 // DMA moves what has come once in a millisecond at most: a call for every scan would cost more than the scan.
@@ -139,8 +154,9 @@ u64 tTarselBoard::getNextTransfer() const {
         const u64 isDue = samples == 0 ? now_ : timing_.getAI().getTimeOfSamples(samples);
         next = std::max(isDue, transferredAt_ + kSlice);
     }
-    const bool isOtherOn = outputs_.getDMAChannel() || correlatedIO_.getInputChannel() ||
-                           correlatedIO_.getOutputChannel() || counterChannels_[0] || counterChannels_[1];
+    const bool isOtherOn = (inputChannel_ && signals_.getMovingSources() != 0) || outputs_.getDMAChannel() ||
+                           correlatedIO_.getInputChannel() || correlatedIO_.getOutputChannel() ||
+                           counterChannels_[0] || counterChannels_[1];
     if (isOtherOn && getNext() != kNever)
         next = std::min(next, (now_ / kSlice + 1) * kSlice);
     return next;

@@ -53,8 +53,12 @@ class tTarselBoard : public tBoard {
     void transfer();
     void transferInput();
     u64 getNextCall() const;
+    bool isAwaitingLines() const;
     u64 getNextTransfer() const;
-    bool isRingRunning() const { return inputChannel_ && blocks_[*inputChannel_].isRunning(); }
+    // Select codes lead to more channels than the board has.
+    bool isRingRunning() const {
+        return inputChannel_ && *inputChannel_ < blocks_.size() && blocks_[*inputChannel_].isRunning();
+    }
 
     tTarselAIFIFO inputFIFO_;
     tTarselFrontEnd frontEnd_;

@@ -43,6 +43,7 @@ class tTarselCorrelatedIO {
     u64 getNext() const { return std::min(input_.clock.getDue(), output_.clock.getDue()); }
     void run(u64 now);
     bool isAwaited() const;  // an enabled interrupt may come with one of the next clocks
+    bool isPuttingOut() const { return output_.isRunning; }
     bool isLineUp() const { return events_.isLineUp(); }
 
     std::optional<u32> getInputChannel() const { return inputChannel_; }

@@ -17,6 +17,7 @@ class tTarselPort {
 
     void setCorrelatedOutput(u8 levels);  // drives the lines that belong to it
     void onLine(u32 line, tEvent event);
+    bool isAwaited() const { return enabled_ != 0; }
     bool isLineUp() const { return ((changed_ | changedAgain_) & enabled_) != 0; }
 
   private:

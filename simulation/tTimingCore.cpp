@@ -122,6 +122,16 @@ bool tTimingCore::isWatching(u32 source) const {
            counters_[1].isWatching(source);
 }
 
+bool tTimingCore::isAwaiting(u32 source) const {
+    constexpr u32 kAI = kAIScanEnd | kAIScanStartEvent | kAIRecordEnd | kAIOverrunEvent;
+    constexpr u32 kAO = kAORequest | kAOUpdateEvent | kAOBuffersDone | kAOUnderflowEvent;
+    constexpr u32 kCounter = kCounterTC | kCountStored;
+    return (groupA_.isAwaited(kAI) && ai_.isWatching(source)) ||
+           (groupB_.isAwaited(kAO) && ao_.isWatching(source)) ||
+           (groupA_.isAwaited(kCounter) && counters_[0].isWatching(source)) ||
+           (groupB_.isAwaited(kCounter) && counters_[1].isWatching(source));
+}
+
 u64 tTimingCore::getNext() const {
     return std::min(std::min(ai_.getNext(), ao_.getNext()),
                     std::min(counters_[0].getNext(), counters_[1].getNext()));

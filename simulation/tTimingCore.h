@@ -20,6 +20,7 @@ class tTimingCore {
 
     void onSource(u32 code, tEvent event, u64 now);
     bool isWatching(u32 source) const;
+    bool isAwaiting(u32 source) const;  // an event of it may bring an enabled interrupt
     u64 getNext() const;
     void run(u64 now);  // one thing that is due
     u64 getNextReport() const;

@@ -17,6 +17,7 @@ class tFirstInterrupt : public iBusInterruptResolver {
         rig_.write16(0x176, 0);
         rig_.write32(0x468, 1 << 23);
         rig_.write8(0x088, 0);
+        rig_.write32(0x24C, ~0u);
         return 2;
     }
     u64 time = 0;
@@ -38,6 +39,15 @@ void startOutput(const tRig& rig, u32 samples) {
     rig.write16(0x112, 1 << 6 | 1 << 8 | 1 << 10);
     rig.write16(0x10A, 1);
 }
+
+// Scans every 100 us, whose starts PFI1 carries to the other blocks.
+void startScansOnPFI1(const tRig& rig) {
+    rig.write16(0x1D0, 7 << 5);
+    rig.write16(0x172, 1 << 1);
+    rig.arm({.scans = 0});
+    rig.start();
+}
+constexpr u32 kPFI1 = 2;  // as a source
 
 void startCounter(const tRig& rig, u32 load, u32 command) {
     rig.write32(load, 79'999);
@@ -82,6 +92,56 @@ TEST(interrupts, everyEnabledEventRaisesTheLineAtItsTimeWithoutAnAccess) {
              rig.write32(0x228, 32);
              rig.write32(0x224, 8 | 0x1000);
              rig.arm({.scans = 0}), rig.start();
+         },
+         100'000},
+        // Blocks that follow another one.
+        {"output update by scans", 0, 1 << 2,
+         [](const tRig& rig) {
+             rig.write16(0x14C, kPFI1 << 11);
+             startOutput(rig, 30);
+             startScansOnPFI1(rig);
+         },
+         100'000},
+        {"counter of scans", 1 << 6, 0,
+         [](const tRig& rig) {
+             rig.write16(0x148, kPFI1 << 2);
+             rig.write32(0x138, 3);
+             rig.write16(0x10C, 1 << 2);
+             rig.write16(0x10C, 1);
+             startScansOnPFI1(rig);
+         },
+         400'000},
+        {"count stored by a scan", 0, 0,
+         [](const tRig& rig) {
+             rig.write16(0x148, kPFI1 << 7);
+             rig.write16(0x134, 1);
+             rig.write16(0x1B8, 5);
+             rig.write16(0x10C, 1);
+             startScansOnPFI1(rig);
+         },
+         100'000},
+        {"change by a scan", 0, 0,
+         [](const tRig& rig) {
+             rig.write32(0x240, 1 << 9);
+             rig.write32(0x248, 1 << 9);
+             startScansOnPFI1(rig);
+         },
+         100'000},
+        {"change behind a filter", 0, 0,
+         [](const tRig& rig) {
+             rig.write32(0x0B0, 3);
+             rig.write32(0x240, 1 << 8);
+             rig.write32(0x248, 1 << 8);
+             rig.board->setLine(tLines::kPFI, 0, true);
+         },
+         2'560'000},
+        {"scan by an output update", 1 << 3, 0,
+         [](const tRig& rig) {
+             rig.write16(0x1D0, 2 << 5);
+             rig.write16(0x172, 1 << 1);
+             rig.arm({.scans = 0, .scanSource = kPFI1});
+             rig.start();
+             startOutput(rig, 30);
          },
          100'000},
     };

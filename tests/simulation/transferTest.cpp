@@ -38,6 +38,18 @@ TEST(transfer, dmaEmptiesTheFIFOWhileNobodyLooks) {
     }
 }
 
+TEST(transfer, aSelectCodeWithoutAChannelKeepsTheSamplesInTheFIFO) {
+    tRig rig;
+    rig.setScanList({0, 1});
+    for (const u32 select : {0u, 9u, 15u}) {
+        rig.write8(0x268, select);
+        rig.arm({});
+        rig.start();
+        rig.time.advance(kMillisecond);
+        EXPECT_EQ(rig.takeSamples().size(), 2u) << select;
+    }
+}
+
 TEST(transfer, aLateLookLosesNoSampleAndAFullChannelLeavesThemInTheFIFO) {
     tRig rig(tModel::kR784);
     tStream stream(rig, 0);
