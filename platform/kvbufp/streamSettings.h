@@ -1,7 +1,5 @@
 #pragma once
 
-#include <optional>
-
 #include "kvbufp/buffers.h"
 #include "kvbufp/tListedSettings.h"
 
@@ -40,7 +38,7 @@ class tBufferStreamUserModeSettings
     }
 
   private:
-    std::optional<u32> acceptedKernelPrimitiveID_;
+    u64 acceptedKernelPrimitiveID_ = ~u64{0};  // at first unlike every id
 };
 
 class tBufferInputStreamUserModeSettings

@@ -50,6 +50,7 @@ void tBufferInputStreamUserModeSupervisor::linkResource(tStatus2& status) {
         status.setStatusCode(-50004, "kvbufp", "streamSupervisors", __LINE__);
         return;
     }
+    boardSide_->getBuffer().expect(getRun());
     const std::lock_guard lock(bufferMutex_);
     buffer_ = &boardSide_->getBuffer();
 }

@@ -58,26 +58,33 @@ tHostTimeAbsolute addPeriods(const tHostTimeAbsolute& time, u64 periods, f64 rat
 
 // ---- The stream's supervisor
 
+void tStreamBuffer::expect(const tInputRun& run) {
+    const std::lock_guard lock(mutex_);
+    if (run.aggregateSize != run_.aggregateSize) {
+        ++cancels_;  // who reads counts in aggregates of the old size
+        written_ = read_ = 0;
+    }
+    run_ = run;
+    run_.aggregateSize = std::max(run.aggregateSize, 1u);  // 0 is refused when the ring is made
+    total_ = getBytes(run.total, run.aggregateSize);
+}
+
 void tStreamBuffer::prepare(const tInputRun& run, tStatus2& status) {
+    expect(run);
     allocate(run, status);
     const std::lock_guard lock(mutex_);
-    isCancelled_ = false;
     phase_ = kIdle;
 }
 
 void tStreamBuffer::begin(const tInputRun& run, tStatus2& status) {
+    expect(run);
     if (run.aggregateSize == 0 || getRingSize(run) != size_)
         allocate(run, status);
     if (status.code < 0)
         return;
     const std::lock_guard lock(mutex_);
-    if (run.aggregateSize != run_.aggregateSize)
-        ++cancels_;  // who reads still counts in aggregates of the old size
-    isCancelled_ = false;
-    run_ = run;
-    total_ = getBytes(run.total, run.aggregateSize);
     written_ = read_ = 0;
-    isOvertaken_ = isChannelRefused_ = false;
+    isOvertaken_ = isChannelRefused_ = isCancelled_ = false;
     finalStatus_.clear();
     phase_ = kRunning;
 }

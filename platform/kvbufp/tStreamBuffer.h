@@ -37,11 +37,12 @@ struct tSampleTimes {
 class tStreamBuffer final : public iBufferWriteable {
   public:
     // ---- The stream's supervisor. All but `stop` and `cancel` are called outside a run.
+    void expect(const tInputRun& run);  // so that a reader may come before the run
     void prepare(const tInputRun& run, nKvDiag100::tStatus2& status);  // a new, empty ring
     void begin(const tInputRun& run, nKvDiag100::tStatus2& status);
     void stop();  // a completion under way comes first
     void free();
-    void cancel();  // refuses reads until the next of the four operations above
+    void cancel();  // refuses reads until the next prepare, begin, stop or free
     nKvDiag100::tStatus2 getFinalStatus();
 
     // ---- The application

@@ -183,6 +183,21 @@ TEST_F(StreamBuffer, ABlockedReadEndsWithDataTimeErrorAndCancel) {
     }
 }
 
+TEST_F(StreamBuffer, SamplesAreStampedWithTheTimeAtWhichTheyCame) {
+    nKvHostSim::tVirtualTime time;
+    const i64 start = tHostSysInfo::getTime().toCount(kTimeMicroseconds, nullptr);
+    begin({.aggregateSize = 2, .bufferSize = 1000, .aggregatesPerSecond = 3000});
+    time.advance(5'000'000);
+    put(400);
+    std::array<u16, 100> target;
+    for (const i64 expected : {5000, 5000 + 100'000 / 3}) {
+        tSampleTimes times;
+        buffer.read(100, 0, reinterpret_cast<u8*>(target.data()), nullptr, &times, status);
+        EXPECT_EQ(times.first.toCount(kTimeMicroseconds, nullptr) - start, expected);
+        EXPECT_EQ(times.period.toCount(kTimeNanoseconds, nullptr), 333'333);
+    }
+}
+
 TEST_F(StreamBuffer, MillionsOfSamplesPassBetweenTwoThreads) {
     constexpr u32 kAggregates = 4'000'000;
     for (const tBehavior behavior : {tBehavior::wait, tBehavior::yield}) {
