@@ -1,7 +1,5 @@
 #include "kvvarop/tSingleActionOnceSignallableThread.h"
 
-#include <utility>
-
 #include "kvvarorlp/statusHelpers.h"
 
 using nKvDiag100::tStatus2;
@@ -19,7 +17,7 @@ tSyncPointer openSync(u32 kind, u32 objectType, tStatus2& status) {
     i32 code = 0;
     tSyncPointer sync(syncOpen({.kind = kind, .objectType = objectType}, &code));
     if (sync == nullptr)
-        raise(status, -50150, kUnit, __LINE__);
+        raise(status, nSylRLP100::kStatusValueOutsideTable, kUnit, __LINE__);
     return sync;
 }
 
@@ -42,21 +40,14 @@ void tSingleActionOnceSignallableThread::start(tStatus2& status) {
     if (status.code < 0)
         return;
     isEnding_ = false;
-    isStopRequested_ = false;
-    isWanted_ = false;
-    isDone_ = false;
-    result_ = 0;
-    startEvent_->reset(&status.code);
-    doneEvent_->reset(&status.code);
+    clear();
     controller_ = tThreadControllerFactory::create(*this, &status.code);
 }
 
 void tSingleActionOnceSignallableThread::trigger(tStatus2& status) {
     const tSyncGuard guard(lock_.get(), kWaitForever, &status.code);
-    if (!guard.isHeld())
-        return;
-    isWanted_ = true;
-    startEvent_->signal(&status.code);
+    if (guard.isHeld())
+        wake();
 }
 
 void tSingleActionOnceSignallableThread::requestStop(tStatus2& status) {
@@ -64,9 +55,7 @@ void tSingleActionOnceSignallableThread::requestStop(tStatus2& status) {
     if (!guard.isHeld())
         return;
     isStopRequested_ = true;
-    isWanted_ = true;
-    if (!isDone_)
-        startEvent_->signal(&status.code);
+    wake();
 }
 
 u32 tSingleActionOnceSignallableThread::waitForDone(u32 timeout, tStatus2& status) {
@@ -78,23 +67,14 @@ u32 tSingleActionOnceSignallableThread::waitForDone(u32 timeout, tStatus2& statu
         raise(status, -224606, kUnit, __LINE__);
     else
         setCode(&status.code, code);
-    return result_ != 0 || (isSignalled && !isStopRequested_ && !isEnding_);
+    const tSyncGuard guard(lock_.get(), kWaitForever, nullptr);
+    return result_ != 0 || (isSignalled && !isStopRequested());
 }
 
-// A trigger that came while the action ran, or after it, is forgotten here: the next run needs one of its
-// own.
 void tSingleActionOnceSignallableThread::reset(tStatus2& status) {
     const tSyncGuard guard(lock_.get(), kWaitForever, &status.code);
-    if (!guard.isHeld())
-        return;
-    isStopRequested_ = false;
-    isWanted_ = false;
-    isDone_ = false;
-    result_ = 0;
-    if (isEnding_)
-        return;  // both events are set for the end
-    startEvent_->reset(&status.code);
-    doneEvent_->reset(&status.code);
+    if (guard.isHeld())
+        clear();
 }
 
 void tSingleActionOnceSignallableThread::stop(tStatus2& status) {
@@ -108,33 +88,46 @@ void tSingleActionOnceSignallableThread::stop(tStatus2& status) {
 
 void tSingleActionOnceSignallableThread::join(tStatus2& status) {
     if (controller_ == nullptr) {
-        raise(status, -50004, kUnit, __LINE__);
+        raise(status, nSylRLP100::kStatusObjectMissing, kUnit, __LINE__);
         return;
     }
-    doneEvent_->signal(&status.code);
     controller_->waitForEnd(&status.code);
     controller_.reset();
 }
 
-// A thread that is woken just before a reset must not take that for a trigger of the next run.
-bool tSingleActionOnceSignallableThread::takeTrigger() {
-    const tSyncGuard guard(lock_.get(), kWaitForever, nullptr);
-    return std::exchange(isWanted_, false) && !isDone_;
-}
-
+// The event only wakes the thread; whether there is something to do says the stage, under the lock. So a
+// signal that a reset has overtaken starts nothing.
 u32 tSingleActionOnceSignallableThread::run() {
-    i32 code = 0;
-    while (startEvent_->wait(kWaitForever, &code) != 0 && !isEnding_) {
-        if (!takeTrigger())
-            continue;
+    while (startEvent_->wait(kWaitForever, nullptr) != 0 && !isEnding_) {
+        {
+            const tSyncGuard guard(lock_.get(), kWaitForever, nullptr);
+            if (stage_ != tStage::kTriggered)
+                continue;
+            stage_ = tStage::kWorking;
+        }
         tStatus2 status;
         const u32 result = action(status);
-        const tSyncGuard guard(lock_.get(), kWaitForever, &code);
+        const tSyncGuard guard(lock_.get(), kWaitForever, nullptr);
         result_ = result;
-        isDone_ = true;
-        doneEvent_->signal(&code);
+        stage_ = tStage::kDone;
+        doneEvent_->signal(nullptr);
     }
     return 0;
+}
+
+void tSingleActionOnceSignallableThread::wake() {
+    if (stage_ != tStage::kWaiting)
+        return;
+    stage_ = tStage::kTriggered;
+    startEvent_->signal(nullptr);
+}
+
+void tSingleActionOnceSignallableThread::clear() {
+    stage_ = tStage::kWaiting;
+    isStopRequested_ = false;
+    result_ = 0;
+    if (!isEnding_)
+        doneEvent_->reset(nullptr);
 }
 
 }  // namespace nSylP100

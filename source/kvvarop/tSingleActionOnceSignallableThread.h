@@ -38,13 +38,14 @@ class tSingleActionOnceSignallableThread : public iThread {
 
   private:
     u32 run() override;
-    bool takeTrigger();
+    void wake();
+    void clear();
 
     std::atomic<bool> isEnding_ = false;
     std::atomic<bool> isStopRequested_ = false;
-    std::atomic<bool> isDone_ = false;
-    bool isWanted_ = false;  // triggered since the last reset; under the lock
-    std::atomic<u32> result_ = 0;
+    // Under the lock.
+    enum class tStage { kWaiting, kTriggered, kWorking, kDone } stage_ = tStage::kWaiting;
+    u32 result_ = 0;
     tSyncPointer startEvent_;
     tSyncPointer doneEvent_;
     tSyncPointer lock_;
