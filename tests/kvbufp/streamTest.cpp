@@ -2,9 +2,9 @@
 
 #include "kvbufp/dmaSupervisors.h"
 #include "kvhostp/iSync.h"
-#include "kvhostp/tBusFixture.h"
 #include "kvhostp/tPlatformClock.h"
 #include "kvhostp/tSimulatedBoard.h"
+#include "kvhostp/tTestDevice.h"
 #include "kvhostp/tWorker.h"
 #include "tStreamTask.h"
 

@@ -4,9 +4,10 @@
 #include <string>
 #include <vector>
 
+#include "busCallbacks.h"
+#include "kvhostp/deviceRecord.h"
 #include "kvhostp/tMemBlockReferenceBase.h"
 #include "kvhostp/tRegisterFile.h"
-#include "tBusFixture.h"
 
 namespace {
 

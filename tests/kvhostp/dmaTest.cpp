@@ -4,13 +4,14 @@
 #include <cstring>
 #include <vector>
 
+#include "busCallbacks.h"
 #include "kvhostp/iDMAChannel.h"
 #include "kvhostp/iSync.h"
 #include "kvhostp/tMemBlockReferenceBase.h"
 #include "kvhostp/tPlatformClock.h"
 #include "kvhostp/tSimulatedBoard.h"
 #include "kvhostp/volatileAccess.h"
-#include "tBusFixture.h"
+#include "tTestDevice.h"
 
 namespace {
 
@@ -82,9 +83,8 @@ TEST(DMA, ABoardFillsMemoryAndInterruptsAtItsTimesWhileAllSleep) {
     nKvHostSim::tVirtualTime time(0);
     tSampler board;
     const tTestDevice device(&board);
-    iBus& bus = *device.bus;
-    const u32 window = bus.mapWindow(0, 0, 0, 0, nullptr);
-    const std::uintptr_t base = bus.getWindowAddress(window, nullptr);
+    iBus& bus = *device.getBus();
+    const std::uintptr_t base = device.getAddress();
     std::vector<u64> interrupts;
     tResolver primary([&] {
         interrupts.push_back(tPlatformClock::now());
@@ -123,7 +123,6 @@ TEST(DMA, ABoardFillsMemoryAndInterruptsAtItsTimesWhileAllSleep) {
         EXPECT_EQ(volatileRead32(reinterpret_cast<std::uintptr_t>(block.getPointer()) + 4 * i), i + 1);
 
     bus.releaseDMAChannel(channel, nullptr);
-    bus.unmapWindow(window, nullptr);
 }
 
 TEST(DMA, ABlockGoesOutOnceForEachStart) {
@@ -137,7 +136,7 @@ TEST(DMA, ABlockGoesOutOnceForEachStart) {
     block.copy(image.data(), 40, nullptr);
     for (tSampler* behind : {&board, static_cast<tSampler*>(nullptr)}) {
         const tTestDevice device(behind);
-        iDMAChannel* channel = device.bus->acquireDMAChannel(-1, 3, nullptr);
+        iDMAChannel* channel = device.getBus()->acquireDMAChannel(-1, 3, nullptr);
         tCollector observer(0);
         i32 code = 0;
         channel->control(kDMAStart, &code);
@@ -152,13 +151,13 @@ TEST(DMA, ABlockGoesOutOnceForEachStart) {
                 EXPECT_EQ(board.takeEaten(), image);
             }
         }
-        device.bus->releaseDMAChannel(channel, nullptr);
+        device.getBus()->releaseDMAChannel(channel, nullptr);
     }
 }
 
 TEST(DMA, ChannelsAreTakenOnceAndForgetOnRelease) {
-    const tTestDevice device(nullptr);
-    iBus& bus = *device.bus;
+    const tTestDevice device;
+    iBus& bus = *device.getBus();
     iDMAChannel* second = bus.acquireDMAChannel(0, 1, nullptr);
     iDMAChannel* first = bus.acquireDMAChannel(-1, -2, nullptr);
     iDMAChannel* third = bus.acquireDMAChannel(-1, -2, nullptr);

@@ -4,12 +4,13 @@
 #include <memory>
 #include <vector>
 
+#include "busCallbacks.h"
 #include "kvhostp/iSync.h"
 #include "kvhostp/kernel.h"
 #include "kvhostp/tPlatformClock.h"
 #include "kvhostp/tRegisterFile.h"
 #include "kvhostp/volatileAccess.h"
-#include "tBusFixture.h"
+#include "tTestDevice.h"
 #include "tWorker.h"
 
 namespace {
@@ -20,7 +21,7 @@ TEST(Interrupt, AtomicOperationsNeverMeetAPrimary) {
     tRegisterFile board;  // its line is up all the time
     board.setInterrupt(true);
     const tTestDevice device(&board);
-    iBus& bus = *device.bus;
+    iBus& bus = *device.getBus();
     nKvHostSim::setInterruptRoundLimit(bus, 0xFFFFFFFF);
 
     const tSyncPointer isServed(syncOpen({.kind = kSyncEvent}, nullptr));
@@ -48,7 +49,7 @@ TEST(Interrupt, AtomicOperationsNeverMeetAPrimary) {
 }
 
 TEST(Interrupt, AtomicOperationsRunOnceAtInterruptLevelAndNotOnAnError) {
-    const tTestDevice device(nullptr);
+    const tTestDevice device;
     const tSyncPointer lock(syncOpen({.kind = kSyncLock}, nullptr));
     tWorker([&] { lock->wait(0, nullptr); }).waitForEnd();  // nobody will give it back
     i32 inside = 0;
@@ -60,18 +61,18 @@ TEST(Interrupt, AtomicOperationsRunOnceAtInterruptLevelAndNotOnAnError) {
         return ++runs, 200010;
     });
     i32 code = 0;
-    device.bus->runAtomically(operation, &code);
+    device.getBus()->runAtomically(operation, &code);
     EXPECT_FALSE(isInterruptLevel());
     EXPECT_EQ(code, 200010);
     EXPECT_EQ(inside, -50006);
     code = -1;
-    device.bus->runAtomically(operation, &code);
+    device.getBus()->runAtomically(operation, &code);
     EXPECT_EQ(runs, 1u);
 }
 
 TEST(Interrupt, RequestsForASecondaryDoNotAddUp) {
-    const tTestDevice device(nullptr);
-    iBus& bus = *device.bus;
+    const tTestDevice device;
+    iBus& bus = *device.getBus();
     std::vector<u32> runs;
     tResolver primary([] { return 1; });
     tResolver idle([] { return 0; });
@@ -104,7 +105,7 @@ TEST(Interrupt, DetachedResolversCanGoWhileTheLineStaysUp) {
     tRegisterFile board;
     board.setInterrupt(true);
     const tTestDevice device(&board);
-    iBus& bus = *device.bus;
+    iBus& bus = *device.getBus();
     nKvHostSim::setInterruptRoundLimit(bus, 0xFFFFFFFF);
     const tSyncPointer ran(syncOpen({.kind = kSyncEvent}, nullptr));
     for (u32 i = 0; i < 50; ++i) {
@@ -144,13 +145,13 @@ TEST(Interrupt, TheLineIsServedUntilItGoesDown) {
         }
         return 2;
     });
-    const u32 handle = device.bus->attachInterrupt(1, primary, nullptr, nullptr);
+    const u32 handle = device.getBus()->attachInterrupt(1, primary, nullptr, nullptr);
     for (const u32 rounds : {1, 3, 1000}) {
         left = rounds;
         board.setInterrupt(true);
         EXPECT_EQ(down->wait(10, nullptr), 1u);
     }
-    device.bus->detachInterrupt(handle, nullptr);
+    device.getBus()->detachInterrupt(handle, nullptr);
 }
 
 // Neither the threads of the bus nor one that has ended make a difference to when a sequence of accesses
@@ -160,8 +161,7 @@ TEST(Interrupt, EachAccessTakesOneStepOfVirtualTime) {
         nKvHostSim::tVirtualTime time(10);
         tRegisterFile board;
         const tTestDevice device(&board);
-        const u32 window = device.bus->mapWindow(0, 0, 0, 0, nullptr);
-        const std::uintptr_t base = device.bus->getWindowAddress(window, nullptr);
+        const std::uintptr_t base = device.getAddress();
         for (u32 i = 0; i < 50; ++i)
             volatileWrite32(base + 4 * i, i);
         EXPECT_EQ(tPlatformClock::now(), 500u);
@@ -170,7 +170,6 @@ TEST(Interrupt, EachAccessTakesOneStepOfVirtualTime) {
         for (u32 i = 0; i < 50; ++i)
             volatileRead32(base + 4 * i);
         EXPECT_EQ(tPlatformClock::now(), 1000u);
-        device.bus->unmapWindow(window, nullptr);
     }
 }
 
@@ -181,7 +180,7 @@ TEST(InterruptDeathTest, AMissingAcknowledgeEndsTheProcess) {
             tRegisterFile board;
             const tTestDevice device(&board);
             tResolver primary([] { return 2; });
-            device.bus->attachInterrupt(1, primary, nullptr, nullptr);
+            device.getBus()->attachInterrupt(1, primary, nullptr, nullptr);
             board.setInterrupt(true);
             tThreadUtility::sleep(60'000);
         },

@@ -6,7 +6,7 @@
 #include "kvhostp/hostLog.h"
 #include "kvhostp/tRegisterFile.h"
 #include "kvhostp/volatileAccess.h"
-#include "tBusFixture.h"
+#include "tTestDevice.h"
 
 namespace {
 
@@ -75,7 +75,7 @@ TEST(Window, WindowsOfTheBusLieOverTheirSpace) {
     tRegisterFile board;
     for (tRegisterFile* behind : {&board, static_cast<tRegisterFile*>(nullptr)}) {
         const tTestDevice device(behind);
-        iBus& bus = *device.bus;
+        iBus& bus = *device.getBus();
         i32 code = 0;
         const u32 whole = bus.mapWindow(0, 0, 0, 0, &code);
         const u32 part = bus.mapWindow(0, 0, 0x100, 0x10, &code);

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "kvhostp/tRegisterFile.h"
-#include "kvvarorlp/tTestDevice.h"
+#include "kvhostp/tTestDevice.h"
 #include "kvvarorlp/tVCTCtrInterruptDispatcher.h"
 
 namespace {
@@ -17,7 +17,7 @@ class tCounterPairTest : public testing::Test {
     }
 
     nKvHostSim::tRegisterFile board;
-    tTestDevice device{board};
+    tTestDevice device{&board};
     tStatus2 status;
     tCtrPair map{tTestDevice::kID, tCtrPair::kWindowOffset, &status};
     tVCTCtrHelper registers{map};

@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
 #include "kvhostp/tRegisterFile.h"
+#include "kvhostp/tTestDevice.h"
 #include "kvvarorlp/tTarselInterruptDispatcher.h"
-#include "kvvarorlp/tTestDevice.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
 #include <gtest/gtest.h>
 
 #include "kvhostp/tRegisterFile.h"
+#include "kvhostp/tTestDevice.h"
 #include "kvvarorlp/tCDIO.h"
 #include "kvvarorlp/tMemMappedHSAO.h"
 #include "kvvarorlp/tQRT_Sylvar.h"
-#include "kvvarorlp/tTestDevice.h"
 #include "kvvarorlp/tVELT.h"
 
 namespace {
@@ -28,7 +28,7 @@ class tOlderMapsTest : public testing::Test {
     }
 
     nKvHostSim::tRegisterFile board;
-    tTestDevice device{board};
+    tTestDevice device{&board};
     tStatus2 status;
 };
 

@@ -4,9 +4,9 @@
 #include <thread>
 
 #include "kvhostp/tRegisterFile.h"
+#include "kvhostp/tTestDevice.h"
 #include "kvhostp/timebase.h"
 #include "kvvarorlp/tTarsel.h"
-#include "kvvarorlp/tTestDevice.h"
 
 namespace {
 
@@ -33,7 +33,7 @@ class tRegisterEngineTest : public testing::Test {
     using tStores = std::vector<u32>;
 
     nKvHostSim::tRegisterFile board;
-    tTestDevice device{board};
+    tTestDevice device{&board};
     tStatus2 status;
     tTarsel map{device.getBus(), device.getWindow(), &status};
 };

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "kvhostp/tRegisterFile.h"
+#include "kvhostp/tTestDevice.h"
 #include "kvvarorlp/tCDIO.h"
 #include "kvvarorlp/tCtrPair.h"
 #include "kvvarorlp/tMemMappedHSAO.h"
@@ -10,7 +11,6 @@
 #include "kvvarorlp/tQRT_Sylvar.h"
 #include "kvvarorlp/tTarsel.h"
 #include "kvvarorlp/tTarselSylvar.h"
-#include "kvvarorlp/tTestDevice.h"
 #include "kvvarorlp/tVELT.h"
 
 // Every register map, row by row: what construction does to the board, and what numbered fields accept.
@@ -55,7 +55,7 @@ class tRegisterMapsTest : public testing::Test {
     }
 
     nKvHostSim::tRegisterFile board;
-    tTestDevice device{board};
+    tTestDevice device{&board};
     nKvDiag100::tStatus2 status;
     std::unique_ptr<tMap> map;
     std::vector<tChange> construction;

@@ -5,11 +5,9 @@
 #include <memory>
 #include <vector>
 
-#include "kvhostp/deviceRecord.h"
-#include "kvhostp/iBus.h"
 #include "kvhostp/iDMAChannel.h"
-#include "kvhostp/iDeviceTree.h"
 #include "kvhostp/tPlatformClock.h"
+#include "kvhostp/tTestDevice.h"
 #include "kvhostp/volatileAccess.h"
 #include "simulation/tBoard.h"
 
@@ -20,29 +18,16 @@ constexpr u64 kMicrosecond = 1'000, kMillisecond = 1'000'000;
 // A running board on virtual time that moves only when the test lets it, reached by register accesses alone.
 class tRig {
   public:
-    explicit tRig(tModel model = tModel::kR754) : board(tBoard::create(model, 0x1234)) {
-        nKvHostSim::tDeviceRecord record;
-        record.id = kDevice;
-        record.board = board.get();
-        nKvHostSim::addDevice(record, &code_);
-        nKvHostSim::startDevice(kDevice, &code_);
-        device_ = iDeviceTree::getDeviceTree()->findNode(kDevice, &code_);
-        bus = device_->getBus(&code_);
-        windows_.push_back(bus->mapWindow(0, 0, 0, 0, &code_));
-        registers_ = bus->getWindowAddress(windows_.back(), &code_);
-        EXPECT_EQ(0, code_);
-    }
+    explicit tRig(tModel model = tModel::kR754) : board(tBoard::create(model, 0x1234)) {}
     ~tRig() {
         for (const u32 window : windows_)
             bus->unmapWindow(window, nullptr);
-        device_->releaseBus(bus, nullptr);
-        EXPECT_EQ(0u, nKvHostSim::removeDevice(kDevice));
         EXPECT_TRUE(board->takeUnknownAccesses().empty());
     }
 
     std::uintptr_t map(u32 selector0, u32 selector1) {
-        windows_.push_back(bus->mapWindow(selector0, selector1, 0, 0, &code_));
-        return bus->getWindowAddress(windows_.back(), &code_);
+        windows_.push_back(bus->mapWindow(selector0, selector1, 0, 0, nullptr));
+        return bus->getWindowAddress(windows_.back(), nullptr);
     }
     u16 read16(u32 offset) const { return volatileRead16(registers_ + offset); }
     u32 read32(u32 offset) const { return volatileRead32(registers_ + offset); }
@@ -103,15 +88,12 @@ class tRig {
 
     nKvHostSim::tVirtualTime time{0};
     const std::unique_ptr<tBoard> board;
-    iBus* bus = nullptr;
+    const tTestDevice device{board.get()};
+    iBus* const bus = device.getBus();
 
   private:
-    static constexpr u32 kDevice = 7;
-
-    i32 code_ = 0;
-    iDevice* device_ = nullptr;
-    std::vector<u32> windows_;
-    std::uintptr_t registers_ = 0;
+    const std::uintptr_t registers_ = device.getAddress();
+    std::vector<u32> windows_;  // besides that of the registers
 };
 
 }  // namespace nSimulation

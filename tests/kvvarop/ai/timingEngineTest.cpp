@@ -1,9 +1,9 @@
 #include <gtest/gtest.h>
 
 #include "kvhostp/tRegisterFile.h"
+#include "kvhostp/tTestDevice.h"
 #include "kvrtp/scheduler.h"
 #include "kvvarop/ai/tarsel/tTarselAITimingControllerPrimitive.h"
-#include "kvvarorlp/tTestDevice.h"
 
 namespace {
 
@@ -39,7 +39,7 @@ class tTimingEngine : public testing::Test {
     }
 
     nKvHostSim::tRegisterFile board;
-    tTestDevice device{board};
+    tTestDevice device{&board};
     tStatus2 status;
     tLastConvert lastConvert;
     nSylRLP100::nTarsel::tTarsel map{device.getBus(), device.getWindow(), &status};

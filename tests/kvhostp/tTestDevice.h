@@ -13,18 +13,14 @@ class tTestDevice {
     static constexpr u32 kID = 7;
 
     explicit tTestDevice(nKvHostSim::tSimulatedBoard* board = nullptr) {
-        nKvHostSim::tDeviceRecord record;
-        record.board = board;
         i32 code = 0;
-        record.id = kID;
-        nKvHostSim::addDevice(record, &code);
+        nKvHostSim::addDevice({.id = kID, .board = board}, &code);
         nKvHostSim::startDevice(kID, &code);
         node_ = iDeviceTree::getDeviceTree()->findNode(kID, &code);
         bus_ = node_->getBus(&code);
         window_ = bus_->mapWindow(0, 0, 0, 0, &code);
         EXPECT_EQ(code, 0);
     }
-    explicit tTestDevice(nKvHostSim::tSimulatedBoard& board) : tTestDevice(&board) {}
     ~tTestDevice() {
         bus_->unmapWindow(window_, nullptr);
         node_->releaseBus(bus_, nullptr);
