@@ -18,11 +18,24 @@ struct tScaledNumber {
     i16 power = 0;
     i16 unit = kVolts;
     static auto listFields(auto& r) { return nKvBroker100::fields(r.mantissa, r.power, r.unit); }
+
+    // Knows the powers -15 to 6 in steps of three; any other counts as 0.
+    f64 toDouble() const;
 };
 
 struct tScaledRange {
     tScaledNumber minimum, maximum;
     static auto listFields(auto& r) { return nKvBroker100::fields(r.minimum, r.maximum); }
+
+    f64 width(nKvDiag100::tStatus2& status) const;  // a maximum below the minimum gives -50150 and 0
+    bool contains(f64 value) const;                 // forgives 1e-7
+};
+
+// A value and what it is for.
+struct tKindedValue {
+    i32 kind = 0;
+    tScaledNumber value;
+    static auto listFields(auto& r) { return nKvBroker100::fields(r.kind, r.value); }
 };
 
 // What stands for "no range chosen".
@@ -46,5 +59,21 @@ bool equalScaledNumber(const tScaledNumber& a, const tScaledNumber& b, nKvDiag10
 bool equalRange(const tScaledRange& a, const tScaledRange& b, nKvDiag100::tStatus2& status);
 // False when either is null.
 bool rangesEqual(const tScaledRange* a, const tScaledRange* b, nKvDiag100::tStatus2& status);
+bool equalKindedValue(const tKindedValue& a, const tKindedValue& b, nKvDiag100::tStatus2& status);
+
+// The values that an input is to measure, for which a range is chosen.
+struct tRangeProbe {
+    f64 low = 0, high = 0;
+    i16 unit = kVolts;
+
+    // How much of the range the values fill; 0 when they leave it or have another unit. A high below the low
+    // gives -50150.
+    f64 spanFraction(const tScaledRange& range, nKvDiag100::tStatus2& status) const;
+
+    // Strict orders to sort by: the widest range first, and behind it what fits tighter. The second puts
+    // ranges that reach below zero before those that don't. Nothing stands before or behind null.
+    bool fitsTighter(const tScaledRange* a, const tScaledRange* b) const;
+    bool orderByFit(const tScaledRange* a, const tScaledRange* b) const;
+};
 
 }  // namespace nSylRLP100

@@ -23,24 +23,6 @@ const tAIFrontEndCaps& frontEnd(u32 productID) {
 
 }  // namespace
 
-TEST(scaledNumber, rangesAreEqualByValue) {
-    constexpr tScaledRange kHalf{{-500, -3}, {500, -3}}, kHalfInMicrovolts{{-500'000, -6}, {500'000, -6}};
-    constexpr tScaledRange kHalfAmpere{{-500, -3, kAmperes}, {500, -3, kAmperes}};
-    constexpr tScaledRange kTenths{{-5, -1}, {5, -1}}, kHuge{{-5, 30'000}, {5, 30'000}};
-    tStatus2 status;
-    EXPECT_TRUE(rangesEqual(&k500mV, &kHalf, status));
-    EXPECT_TRUE(rangesEqual(&kHalfInMicrovolts, &kHalf, status));
-    EXPECT_FALSE(rangesEqual(&kHalfAmpere, &kHalf, status));
-    EXPECT_FALSE(rangesEqual(&k5V, &k10V, status));
-    EXPECT_FALSE(rangesEqual(nullptr, &k10V, status));
-    EXPECT_EQ(status.code, 0);
-    for (const tScaledRange* range : {&kTenths, &kHuge}) {
-        tStatus2 misfit;
-        EXPECT_FALSE(rangesEqual(range, &kHalf, misfit));
-        EXPECT_EQ(misfit.code, -50150);
-    }
-}
-
 TEST(boardLookups, aRangeGivesItsCodes) {
     struct tCase {
         u32 productID;

@@ -8,16 +8,16 @@ namespace nSylP100 {
 
 namespace {
 
-using nSylRLP100::tScaledNumber;
+using nSylRLP100::tKindedValue;
 using nSylRLP100::tScaledRange;
 
 bool areEqual(const tScaledRange& a, const tScaledRange& b) {
     nKvDiag100::tStatus2 dropped;
     return nSylRLP100::equalRange(a, b, dropped);
 }
-bool areEqual(const tAIExcitation& a, const tAIExcitation& b) {
+bool areEqual(const tKindedValue& a, const tKindedValue& b) {
     nKvDiag100::tStatus2 dropped;
-    return a.source == b.source && nSylRLP100::equalScaledNumber(a.value, b.value, dropped);
+    return nSylRLP100::equalKindedValue(a, b, dropped);
 }
 template <class Value>
 bool areEqual(const Value& a, const Value& b) {

@@ -7,12 +7,6 @@
 
 namespace nSylP100 {
 
-struct tAIExcitation {
-    i32 source = 0;
-    nSylRLP100::tScaledNumber value;
-    static auto listFields(auto& r) { return nKvBroker100::fields(r.source, r.value); }
-};
-
 // One entry of the analog-input scan: a channel and what its input is to be. Settings blocks carry it, and
 // the scanning front ends keep copies.
 struct tAIChannelEntry {
@@ -32,7 +26,7 @@ struct tAIChannelEntry {
     i32 bridge = 4;  // this and the next two: no bridge
     u32 bridgeOption1 = 0;
     u32 bridgeOption2 = 0;
-    tAIExcitation excitation;
+    nSylRLP100::tKindedValue excitation;
     i32 measurement = 33;  // none
     i32 resistance = 0;
     std::vector<u32> extra;
