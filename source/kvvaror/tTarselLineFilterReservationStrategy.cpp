@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "kvdiagp/description.h"
 #include "kvvaror/settings/tTarselLineFilterIdentifier.h"
+#include "kvvarorlp/statusDescriptions.h"
 
 namespace nSylR100 {
 
@@ -29,31 +29,22 @@ std::array<u32, 24> getFilters(const tTarselLineFilterIdentifier& identifier, tS
     return filters;
 }
 
-std::u16string widen(std::string_view text) {
-    return {text.begin(), text.end()};
-}
-
-std::u16string getLineName(u32 line) {
+std::string getLineName(u32 line) {
     const tLineGroup& group = kLineGroups[line < kLineGroups[1].firstLine ? 0 : 1];
-    return widen(group.name + std::to_string(line - group.firstLine));
+    return group.name + std::to_string(line - group.firstLine);
 }
 
-std::u16string getFilterName(u32 filter) {
+const char* getFilterName(u32 filter) {
     constexpr std::array<const char*, 4> kNames{"No filter", "Small Filter", "Medium Filter", "Large Filter"};
-    return widen(filter < kNames.size() ? kNames[filter] : "Illegal");
+    return filter < kNames.size() ? kNames[filter] : "Illegal";
 }
 
 void reportConflict(const nKvBroker100::tGUID& device, u32 line, u32 wanted, u32 current, tStatus2& status) {
-    using tText = nKvDiag100::tIntrinsicTypeReportable<std::u16string>;
-    nKvDiag100::tStatus2Description description;
-    tStatus2 building;
-    tryAllocate(&building.code, [&] {
-        description.addReportItem(1, nKvDiag100::tGUIDReportable(device), building);
-        description.addReportItem(2, tText(getLineName(line), building), building);
-        description.addReportItem(36, tText(getFilterName(wanted), building), building);
-        description.addReportItem(227, tText(getFilterName(current), building), building);
-    });
-    status.mergeStatus(building);
+    nKvUmbrel_1_0::tGenericStatusDescription description;
+    description.addGUIDReportItem(1, device);
+    description.addNarrowStringReportItem(2, getLineName(line));
+    description.addNarrowStringReportItem(36, getFilterName(wanted));
+    description.addNarrowStringReportItem(227, getFilterName(current));
     status.setStatusCodeWithDescription(-200645, description, "sylrp", kUnit, 224);
 }
 
