@@ -204,7 +204,12 @@ u32 tBaseAIImmediateTap::takeScans(u16*& destination, u32 scans, tStatus2& statu
 
 // Moves on by so many samples, over at most so many scans, and answers how many of them are whole now.
 u32 tBaseAIImmediateTap::passSamples(u32 samples, u32 scans) {
-    for (u32 done = 0; done < scans; ++done) {
+    u32 done = 0;
+    if (samplesLeft_ == 0 && scanTable_.size() == 1 && scanTable_.front() > 0) {  // all alike, none begun
+        done = std::min(samples / scanTable_.front(), scans);
+        samples -= done * scanTable_.front();
+    }
+    for (; done < scans; ++done) {
         if (samplesLeft_ == 0)
             beginScan();
         const u32 passed = std::min(samples, samplesLeft_);
