@@ -86,8 +86,7 @@ class tStreamTask : public nKvBufD100::iCoordinatorDataMovementCompleteObserver 
     std::vector<i32> takeDoneEvents() {
         std::vector<i32> codes;
         nKvRt110::tSoftwareEvent event;
-        for (u32 timeout = 1000; runtime->getSoftwareActionStream().waitForEvent(event, timeout, status) != 0;
-             timeout = 0)
+        while (runtime->getSoftwareActionStream().waitForEvent(event, codes.empty() ? 1000 : 0, status) != 0)
             if (event.kind == nKvRt110::kActionDone)
                 codes.push_back(event.status.code);
         return codes;
