@@ -32,8 +32,14 @@ class tBufferSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
     void control(u32 code, nKvRt100::iControlParameterBlock*, nKvRt100::iControlParameterBlock*,
                  nKvDiag100::tStatus2& status) final {
         switch (code) {
-            case nKvRt100::kControlCommit: return status.code >= 0 ? commit(status) : void();
-            case nKvRt100::kControlStart: return status.code >= 0 ? start(status) : void();
+            case nKvRt100::kControlCommit:
+                if (status.code >= 0)
+                    commit(status);
+                return;
+            case nKvRt100::kControlStart:
+                if (status.code >= 0)
+                    start(status);
+                return;
             case nKvRt100::kControlStop: return stop();
             case nKvRt100::kControlUncommit: return uncommit();
             case nKvRt100::kControlArm:

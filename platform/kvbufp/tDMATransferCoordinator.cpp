@@ -128,8 +128,8 @@ void tDMATransferCoordinator::registerDataMovementCompleteObserver(
     waitUntilTold();
 }
 
-// A unit that reaches beyond the total is cut. Room for the samples behind the last whole unit is never given
-// to DMA: they come when nobody can wait for a reader any more.
+// A unit that reaches beyond the total is cut. DMA never gets the room for the samples behind the last whole
+// unit: those come when nobody can wait for a reader any more.
 u32 tDMATransferCoordinator::put(const u8* data, u32 bytes) {
     const std::lock_guard lock(mutex_);
     const u32 offered = bytes - bytes % unit_;
@@ -139,18 +139,17 @@ u32 tDMATransferCoordinator::put(const u8* data, u32 bytes) {
         return transfer_.isRestDropped ? offered : 0;
     const u64 left = transfer_.total != 0 ? transfer_.total - moved_ : offered;
     const u32 wanted = static_cast<u32>(std::min<u64>(offered, left));
-    const u32 rest = wanted < left ? static_cast<u32>(transfer_.total % unit_) : 0;
-    const u32 room = buffer_->getRoomFor(wanted + rest);
-    if (room < wanted + rest) {
-        const u32 free = room - std::min(room, static_cast<u32>(transfer_.total % unit_));
+    const u32 rest = static_cast<u32>(transfer_.total % unit_);
+    const u32 needed = wanted < left ? wanted + rest : wanted;
+    const u32 room = buffer_->getRoomFor(needed);
+    if (room < needed) {
+        const u32 free = room - std::min(room, rest);
         const u32 taken = free - free % unit_;
         move(data, taken);
         return taken;
     }
     move(data, wanted);
-    if (isComplete_ && transfer_.isRestDropped)
-        return offered;
-    return (wanted + unit_ - 1) / unit_ * unit_;
+    return transfer_.isRestDropped ? offered : (wanted + unit_ - 1) / unit_ * unit_;
 }
 
 void tDMATransferCoordinator::move(const u8* data, u32 bytes) {

@@ -8,8 +8,8 @@
 #include "kvrtp/runtime.h"
 #include "kvtaskp/streams.h"
 
-// A runtime with an input stream, by DMA from a device or, without one, by transfers; and short words for
-// what its owner does with it.
+// A runtime with an input stream that a device can fill by DMA, and short words for what its owner does with
+// it.
 class tStreamTask : public nKvBufD100::iCoordinatorDataMovementCompleteObserver {
   public:
     using tStatus2 = nKvDiag100::tStatus2;
