@@ -1,0 +1,29 @@
+#pragma once
+
+#include <string>
+
+#include "kelm/kelm.h"
+#include "kvdiagp/status.h"
+#include "kvhostp/tRecursiveLock.h"
+
+namespace nSylR100 {
+
+// The configuration store lives in libraries of the target that are looked for at its first use, once. What
+// was found stands in the loaded module.
+struct tConfigurationStoreLibraries {
+    tRecursiveLock lock;
+    bool isSearched = false, isInitialized = false;
+    decltype(&kelmInitialize) initialize = nullptr;
+    decltype(&kelmGetConfiguration) getConfiguration = nullptr;
+};
+
+// Once is enough; after a failure, which is answered, the next call tries again.
+i32 initializeConfigurationStore();
+
+// The root of a host's store; null is this machine. Without it the result, which may be null, is negative.
+IkelmObjectEZPtr getConfigurationStore(u32 flags, const char16_t* hostName, i32* result);
+
+void appendSharedSystemPath(std::string& path, nKvDiag100::tStatus2& status);
+void appendDriverSystemPath(std::string& path, nKvDiag100::tStatus2& status);
+
+}  // namespace nSylR100
