@@ -9,5 +9,6 @@
 using tClassRows = std::unique_ptr<nKvBroker100::tClassImplementation[]>;
 
 tClassRows registerDriverClasses();
+tClassRows registerServiceClasses();
 tClassRows registerSettingsClasses();
 tClassRows registerTriggerSettingsClasses();

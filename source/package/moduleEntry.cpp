@@ -5,10 +5,9 @@
 
 #include "kvhostp/hostLog.h"
 #include "kvhostp/win32.h"
+#include "kvvaror/version.h"
 
 namespace {
-
-constexpr char kBuildText[] = "sylrp 2.4.0";
 
 i32 refuse(void* module, const char* reason, i32 code, i32 line) {
     std::array<char, 260> name;
@@ -70,5 +69,8 @@ void tModuleEntry::leaveStage(u32 event) const {
 }
 
 void tModuleEntry::logEvent(u32 event) const {
-    pkgModulePackageEventLog(event, "sylrp.dll", kBuildText, "hostMain", callback_);
+    std::array<char, 16> version;
+    nSylR100::kCurrentVersion.toString(version);
+    const std::string buildText = std::string("sylrp ") + version.data();
+    pkgModulePackageEventLog(event, "sylrp.dll", buildText.c_str(), "hostMain", callback_);
 }

@@ -5,6 +5,8 @@
 #include "kvbrokerp/broker.h"
 #include "kvhostp/hostLog.h"
 #include "kvhostp/win32.h"
+#include "kvvaror/version.h"
+#include "kvvarorlp/tModuleWide.h"
 #include "package/classNames.h"
 #include "package/moduleEntry.h"
 #include "package/moduleImage.h"
@@ -29,6 +31,7 @@ std::vector<u32> takeEvents() {
     std::vector<u32> events;
     for (const nKvHostSim::tPackageEvent& event : nKvHostSim::takePackageEvents()) {
         EXPECT_EQ(event.moduleFile, "sylrp.dll");
+        EXPECT_EQ(event.buildText, "sylrp 2.4.0f0");
         EXPECT_EQ(event.callbackName, "hostMain");
         events.push_back(event.event);
     }
@@ -42,9 +45,11 @@ TEST(Module, LoadsAndLeavesNothing) {
         ASSERT_NE(module, nullptr);
         EXPECT_EQ(takeEvents(), (std::vector<u32>{0, 2}));
         EXPECT_FALSE(getModuleClassNames().empty());
+        EXPECT_NE(nSylRLP100::tModuleWide<nSylR100::tNetworkVersion>::get(), nullptr);
         unloadModule(module);
         EXPECT_EQ(takeEvents(), (std::vector<u32>{3, 1}));
         EXPECT_TRUE(getModuleClassNames().empty());
+        EXPECT_EQ(nSylRLP100::tModuleWide<nSylR100::tNetworkVersion>::get(), nullptr);
     }
 }
 

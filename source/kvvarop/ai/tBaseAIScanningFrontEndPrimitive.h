@@ -25,7 +25,6 @@ class tBaseAIScanningFrontEndPrimitive {
     // The supervisor's word that the list is another one. A list that the hardware has not taken yet is
     // programmed in any case.
     bool isChanged = true;
-    bool skipsSettling = false;  // driver parameter "BypassProgramConfigFIFODelay", newer boards
 
   protected:
     virtual void programChannels(nKvDiag100::tStatus2& status) = 0;

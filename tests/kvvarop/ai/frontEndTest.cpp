@@ -1,3 +1,6 @@
+#include "kvrtkit/driverParameters.h"
+#include "kvrtkit/tTargetFolder.h"
+#include "kvvarorlp/tModuleWide.h"
 #include "tSimulatedAI.h"
 
 namespace nSylP100 {
@@ -54,6 +57,8 @@ TEST(FrontEnd, ChannelsOfAnIsolatedBoardAlsoSeeItsOutputs) {
 
 class FrontEndList : public testing::Test, public tSimulatedAI {
   protected:
+    const u64 settling = descriptor.aiRecord->converter->frontEnd->settleTimes->rangeChange * 1000;
+
     u64 commit() {
         const u64 start = tPlatformClock::now();
         ai.frontEnd->commit(status);
@@ -66,11 +71,28 @@ class FrontEndList : public testing::Test, public tSimulatedAI {
 };
 
 TEST_F(FrontEndList, OnlyAChangeOfRangeTakesTimeToSettle) {
-    const u64 settling = descriptor.aiRecord->converter->frontEnd->settleTimes->rangeChange * 1000;
     tThreadUtility::sleep(1);
     const u64 first = commit();
     ai.frontEnd->uncommit(status);
     EXPECT_GE(first, commit() + settling);
+    EXPECT_EQ(status.code, 0);
+}
+
+// Stands before the board does, which asks once.
+struct tHurry {
+    tHurry() { target.write("kvvexa.ini", "[sylrp]\nBypassProgramConfigFIFODelay = 1"); }
+
+    const tTargetFolder target;
+    nKvRtkit100::tFileDriverParametersDataProvider files{"/kvvexa.ini", "/kv-rt.ini"};
+    const nSylRLP100::tModuleWide<nKvRtkit100::tGlobalDriverParametersImpl> parameters{files};
+};
+
+class FrontEndInAHurry : tHurry, public FrontEndList {};
+
+TEST_F(FrontEndInAHurry, DoesNotWaitForInputsToSettle) {
+    const u64 first = commit();
+    ai.frontEnd->uncommit(status);
+    EXPECT_LT(first, commit() + settling);
     EXPECT_EQ(status.code, 0);
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "kvrtkit/driverParameters.h"
 #include "kvvarop/pollUntil.h"
 #include "kvvarorlp/boardLookups.h"
 
@@ -44,7 +45,8 @@ tTarselSylvarAIScanningFrontEndPrimitive::tTarselSylvarAIScanningFrontEndPrimiti
       inputs_(inputs),
       map_(map),
       board_(board),
-      ranges_(record.channelCount, nullptr) {
+      ranges_(record.channelCount, nullptr),
+      skipsSettling_(nKvRtkit100::getDriverParameter(u"BypassProgramConfigFIFODelay", 0, status) != 0) {
     state_.set(tPrimitiveState::kChanged);
     setIdleConfiguration(status);
 }
@@ -70,7 +72,7 @@ void tTarselSylvarAIScanningFrontEndPrimitive::programChannels(tStatus2& status)
     else
         returnToConnector(status);
     waitForScanList(status);
-    if (!skipsSettling)
+    if (!skipsSettling_)
         settling_.wait(status);
 }
 

@@ -62,6 +62,7 @@ class tTarselSylvarAIScanningFrontEndPrimitive final : public tBaseAIScanningFro
     std::vector<const nSylRLP100::tScaledRange*> ranges_;  // of each channel; null until the first list
     i64 inputCode_ = -1;                                   // -1: the connector, or not known
     tSettleTime settling_;
+    const bool skipsSettling_;
 };
 
 }  // namespace nSylP100

@@ -1,0 +1,56 @@
+#include "kvrtkit/driverParameters.h"
+
+#include "kvhostp/hostMemory.h"
+#include "kvrtkit/tIniFile.h"
+#include "kvvarorlp/statusHelpers.h"
+#include "kvvarorlp/tModuleWide.h"
+
+namespace nKvRtkit100 {
+
+using nKvDiag100::tStatus2;
+
+namespace {
+
+constexpr i32 kStatusNoMemory = -50352;
+
+}  // namespace
+
+// Of each unit of the key the low byte counts.
+bool tFileDriverParametersDataProvider::getValue(std::string_view section, std::u16string_view key,
+                                                 u32& value, tStatus2& status) {
+    std::string narrowKey;
+    if (!tryAllocate(nullptr, [&] { narrowKey.assign(key.begin(), key.end()); }))
+        nSylRLP100::raise(status, kStatusNoMemory, "tFileDriverParametersDataProvider", __LINE__);
+    for (const std::string& path : paths_) {
+        tIniFile file;
+        if (file.open(path.c_str(), status) && file.itemExists(section, narrowKey))
+            return file.getValue(section, narrowKey, value, status);
+    }
+    return false;
+}
+
+u32 tGlobalDriverParametersImpl::getParameter(std::u16string_view key, u32 defaultValue, tStatus2& status,
+                                              bool bypassesCache, std::string_view section) {
+    if (status.code < 0)
+        return defaultValue;
+    const tRecursiveLockGuard guard(lock_);
+    if (const auto known = values_.find(key); known != values_.end() && !bypassesCache)
+        return known->second;
+    u32 value = defaultValue;
+    if (!provider_.getValue(section, key, value, status))
+        value = defaultValue;
+    if (status.code >= 0 &&
+        !tryAllocate(nullptr, [&] { values_.insert_or_assign(std::u16string(key), value); }))
+        nSylRLP100::raise(status, kStatusNoMemory, "tGlobalDriverParametersImpl", __LINE__);
+    return value;
+}
+
+u32 getDriverParameter(std::u16string_view key, u32 defaultValue, tStatus2& status, bool bypassesCache,
+                       std::string_view section) {
+    tGlobalDriverParametersImpl* const parameters =
+        nSylRLP100::tModuleWide<tGlobalDriverParametersImpl>::get();
+    return parameters != nullptr ? parameters->getParameter(key, defaultValue, status, bypassesCache, section)
+                                 : defaultValue;
+}
+
+}  // namespace nKvRtkit100
