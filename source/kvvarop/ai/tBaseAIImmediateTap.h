@@ -38,7 +38,8 @@ class tBaseAIImmediateTap final : public tBaseAITap,
 
     // Answers how many scans are whole. A scan that was cut off goes on with the next read.
     u32 readScans(u16* destination, u32 scans, u32 timeout, u32 timeUnit, nKvDiag100::tStatus2& status);
-    void cancel();  // ends a read, from any thread
+    bool isFirstRead() const { return scansRead_ == 0; }  // no scan has been read since arm
+    void cancel();                                        // ends a read, from any thread
 
     // The task has ended the run.
     void stop(nKvDiag100::tStatus2& status);

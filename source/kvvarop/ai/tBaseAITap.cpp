@@ -27,6 +27,7 @@ void tBaseAITap::stepUp(tState state, tPart part, tPart undo, tStatus2& status) 
 void tBaseAITap::stepDown(tState state, tPart part, tStatus2& status) {
     if (state_ <= state)
         return;
+    unwind(state + 1);
     nSylRLP100::runMerged(status, [&](tStatus2& own) { (this->*part)(own); });
     state_ = state;
 }

@@ -5,8 +5,8 @@
 namespace nSylP100 {
 
 // The steps of a tap's life and their states. A derived class adds its part of each step. A step up that
-// fails is taken back, and one that is taken again begins where it did before; a step down works with an
-// error in the status too.
+// fails is taken back, and one that is taken again begins where it did before. A step down takes those above
+// it too, and works with an error in the status.
 class tBaseAITap : public iAITap {
   public:
     u32 getState() const override { return state_; }

@@ -52,8 +52,10 @@ using tSamples = std::vector<u16>;
 TEST_F(ImmediateTap, GivesScansInOrderAndGoesOnWithAScanThatWasCutOff) {
     setChannels(3);
     startRun(tap);
+    EXPECT_TRUE(tap.isFirstRead());
     fifo.put(8);
     EXPECT_EQ((tSamples{0, 1, 2, 3, 4, 5}), read(2));
+    EXPECT_FALSE(tap.isFirstRead());
     EXPECT_EQ(2u, scansDone);
     EXPECT_EQ((tSamples{6, 7}), read(2));
     EXPECT_EQ(0u, scansDone);

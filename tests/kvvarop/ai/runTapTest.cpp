@@ -92,6 +92,15 @@ TEST_F(DMATap, RunsAgainAfterACancel) {
     EXPECT_EQ((tCodes{0}), ends);
 }
 
+TEST_F(DMATap, IsReleasedFromEveryState) {
+    startRun(tap);
+    tap.release(status);
+    EXPECT_EQ(iAITap::kReleased, tap.getState());
+    EXPECT_EQ((tCodes{0}), ends);
+    sources.overflow.raise();
+    EXPECT_EQ(0u, engine.stops) << "it watches no more";
+}
+
 TEST_F(DMATap, StopsTheEngineWithoutADestinationToo) {
     tap.setDestination(nullptr);
     startRun(tap);
