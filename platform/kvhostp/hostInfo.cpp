@@ -90,6 +90,17 @@ i64 tHostTimeAbsolute::toCount(u32 unitCode, i32* code) const {
     return clamp(count, code);
 }
 
+tHostTimeAbsolute tHostTimeAbsolute::getLater(const tHostTimeAbsolute& step, u32 steps) const {
+    tHostTimeAbsolute later;
+    u64 sum = 0;
+    for (std::size_t i = 0; i < words.size(); ++i) {
+        sum += words[i] + u64{step.words[i]} * steps;
+        later.words[i] = static_cast<u32>(sum);
+        sum >>= 32;
+    }
+    return later;
+}
+
 tHostTimeAbsolute tHostSysInfo::getTime() {
     constexpr u64 k1904To1970 = 2082844800;
     constexpr u64 kPerSecond = 1'000'000'000;

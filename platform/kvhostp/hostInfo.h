@@ -14,6 +14,7 @@ struct tHostTimeAbsolute {
     static tHostTimeAbsolute fromCount(i64 count, u32 unitCode, i32* code);
     // Rounds to nearest, ties to even. What does not fit is clamped and gives -50175.
     i64 toCount(u32 unitCode, i32* code) const;
+    tHostTimeAbsolute getLater(const tHostTimeAbsolute& step, u32 steps) const;
 };
 
 constexpr u32 kTimeNanoseconds = 0x36CAD7C0;

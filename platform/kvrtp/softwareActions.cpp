@@ -35,6 +35,17 @@ const tStatus2& tSoftwareActionForStatusEvent::getStatus() const {
     return reported_;
 }
 
+void postEnd(iSoftwareActionStreamWritable* stream, const tStatus2& result, tStatus2& status) {
+    if (stream == nullptr)
+        return;
+    tStatus2 error, done;
+    if (result.code < 0)
+        stream->post(tSoftwareActionForStatusEvent(result, error), error);
+    stream->post(tSoftwareActionForIsDoneEvent(done), done);
+    status.mergeStatus(error);
+    status.mergeStatus(done);
+}
+
 void tSoftwareActionStream::post(const iSoftwareAction& action, tStatus2& status) {
     if (status.code < 0)
         return;

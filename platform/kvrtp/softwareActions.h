@@ -50,6 +50,10 @@ class iSoftwareActionStreamWritable : public virtual nKvBroker100::tObject {
     virtual void unregisterAction(u32 kind, nKvDiag100::tStatus2& status) = 0;
 };
 
+// The end of a run: its error, if it has one, then that it is done. Without a stream nobody is told.
+void postEnd(iSoftwareActionStreamWritable* stream, const nKvDiag100::tStatus2& result,
+             nKvDiag100::tStatus2& status);
+
 struct tSoftwareEvent {
     u32 kind = 0;
     nKvDiag100::tStatus2 status;

@@ -14,27 +14,38 @@ struct tStep {
     void (*undo)(Owner&, nKvDiag100::tStatus2&);
 };
 
-// Takes back the first `count` steps, each with a status of its own; the first error of them is merged into
-// `status`.
-template <class Owner>
-void unwindFrom(std::size_t count, Owner& owner, std::span<const tStep<Owner>> steps,
-                nKvDiag100::tStatus2& status) {
+// Takes back the first `count` steps, last step first, each with a status of its own; the first error of them
+// is merged into `status`.
+template <class Undo>
+void undoInReverse(std::size_t count, nKvDiag100::tStatus2& status, Undo undo) {
     while (count > 0) {
         --count;
-        nSylRLP100::runMerged(status, [&](nKvDiag100::tStatus2& own) { steps[count].undo(owner, own); });
+        nSylRLP100::runMerged(status, [&](nKvDiag100::tStatus2& own) { undo(count, own); });
     }
 }
 
-// Runs all steps or, after an error, none.
+// Does all steps or, after an error, none. The step that fails takes itself back.
+template <class Run, class Undo>
+void runInOrder(std::size_t count, nKvDiag100::tStatus2& status, Run run, Undo undo) {
+    for (std::size_t done = 0; done < count && status.code >= 0; ++done) {
+        run(done, status);
+        nSylRLP100::undoOnError(status, [&](nKvDiag100::tStatus2& own) { undoInReverse(done, own, undo); });
+    }
+}
+
+template <class Owner>
+void unwindFrom(std::size_t count, Owner& owner, std::span<const tStep<Owner>> steps,
+                nKvDiag100::tStatus2& status) {
+    undoInReverse(count, status,
+                  [&](std::size_t step, nKvDiag100::tStatus2& own) { steps[step].undo(owner, own); });
+}
+
 template <class Owner>
 void runSteps(Owner& owner, std::span<const tStep<Owner>> steps, nKvDiag100::tStatus2& status) {
-    for (std::size_t done = 0; done < steps.size() && status.code >= 0; ++done) {
-        steps[done].run(owner, status);
-        if (status.code < 0) {
-            nKvDiag100::tStatus2 dropped;
-            unwindFrom(done, owner, steps, dropped);
-        }
-    }
+    runInOrder(
+        steps.size(), status,
+        [&](std::size_t step, nKvDiag100::tStatus2& given) { steps[step].run(owner, given); },
+        [&](std::size_t step, nKvDiag100::tStatus2& own) { steps[step].undo(owner, own); });
 }
 
 }  // namespace nSylP100

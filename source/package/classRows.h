@@ -8,6 +8,7 @@
 // groups and rows is that of tests/package/classNames.h.
 using tClassRows = std::unique_ptr<nKvBroker100::tClassImplementation[]>;
 
+tClassRows registerSupervisorClasses();
 tClassRows registerDriverClasses();
 tClassRows registerServiceClasses();
 tClassRows registerSettingsClasses();

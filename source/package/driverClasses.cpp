@@ -1,8 +1,15 @@
+#include "kvvaror/supervisors/tBaseAIImmediateTapSupervisor.h"
 #include "kvvaror/tVaro_GUIDIdentifier.h"
 #include "package/classRows.h"
 
+// The primitives' namespace in class names that stored tasks hold.
+namespace nKvVaroP = nSylP100;
+
 tClassRows registerDriverClasses() {
     return tClassRows(new nKvBroker100::tClassImplementation[]{
+        KV_CLASS(nSylR100::tAIImmediateTapSupervisor),
+        KV_CLASS(nSylR100::tBaseAIImmediateTapSupervisor<nKvVaroP::tBaseAIImmediateDMATap>),
+        KV_CLASS(nSylR100::tBaseAIImmediateTapSupervisor<nKvVaroP::tBaseAIImmediateTap>),
         KV_CLASS(nSylR100::tVaro_GUIDIdentifier),
     });
 }

@@ -11,6 +11,7 @@ struct tModuleObjects {
     template <class T>
     using tModuleWide = nSylRLP100::tModuleWide<T>;
 
+    tClassRows supervisorClasses = registerSupervisorClasses();
     tClassRows driverClasses = registerDriverClasses();
     tClassRows serviceClasses = registerServiceClasses();
     tModuleWide<nSylR100::tNetworkVersion> networkVersion;  // what the driver clients hand out

@@ -49,6 +49,14 @@ TEST(AbsoluteTime, ConvertsCounts) {
     }
     EXPECT_EQ(tHostTimeAbsolute::fromCount(-500, kTimeMilliseconds, nullptr).words,
               (std::array<u32, 4>{0, 0x80000000, 0xFFFFFFFF, 0xFFFFFFFF}));
+
+    const auto makeTime = [](i64 count) {
+        return tHostTimeAbsolute::fromCount(count, kTimeMilliseconds, nullptr);
+    };
+    for (const i64 step : {-1500, 0, 1500}) {
+        const tHostTimeAbsolute later = makeTime(-250).getLater(makeTime(step), 1'000'000);
+        EXPECT_EQ(later.toCount(kTimeMilliseconds, nullptr), step * 1'000'000 - 250);
+    }
 }
 
 TEST(Host, GUIDsVersionsAndScopes) {

@@ -45,6 +45,8 @@ void tBaseAIDMATap::onDisarm(tStatus2& status) {
 
 void tBaseAIDMATap::onRecordEnd(tStatus2& status) {
     path_.awaitLastConversion();
+    if (fifo_.getDataInterruptCondition(status) == tBaseAIDeviceFIFO::kHeld)
+        return nKvRt110::postEnd(eventSink_, tStatus2(), status);
     if (fifo_.settings.usesDualLevels)
         path_.releaseLastWords(status);
     trigger(status);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "kvbufp/dma.h"
+#include "kvrtp/softwareActions.h"
 #include "kvvarop/ai/iAIDataPath.h"
 #include "kvvarop/ai/tBaseAIRunTap.h"
 #include "kvvarop/tSingleActionOnceSignallableThread.h"
@@ -19,6 +20,9 @@ class tBaseAIDMATap final : public tBaseAIRunTap, private tSingleActionOnceSigna
     void setDMAChannel(u32 channel) { channel_ = channel; }
     void setDestination(nKvBufD100::iDMATransferCoordinator* destination) { destination_ = destination; }
 
+    // Hears of the end of a record that stays in the board's memory until the application wants it.
+    void setEventSink(nKvRt110::iSoftwareActionStreamWritable* sink) { eventSink_ = sink; }
+
     // Ends the wait for the rest of a record, from any thread. The next arm starts the worker again.
     void stopWorker(nKvDiag100::tStatus2& status) { stop(status); }
 
@@ -34,6 +38,7 @@ class tBaseAIDMATap final : public tBaseAIRunTap, private tSingleActionOnceSigna
     iAIDataPath& path_;
     u32 channel_ = iAIDataPath::kNoChannel;
     nKvBufD100::iDMATransferCoordinator* destination_ = nullptr;
+    nKvRt110::iSoftwareActionStreamWritable* eventSink_ = nullptr;
 };
 
 }  // namespace nSylP100

@@ -199,14 +199,7 @@ void tBaseAIImmediateDMATap::reportEnd(const tStatus2& given, tStatus2& status) 
     ring_.end(result.code);
     if (scanDone_ != nullptr)
         scanDone_->signal(nullptr);
-    if (eventSink_ == nullptr)
-        return;
-    runMerged(status, [&](tStatus2& own) {
-        if (result.code < 0)
-            eventSink_->post(nKvRt110::tSoftwareActionForStatusEvent(result, own), own);
-    });
-    runMerged(status,
-              [&](tStatus2& own) { eventSink_->post(nKvRt110::tSoftwareActionForIsDoneEvent(own), own); });
+    nKvRt110::postEnd(eventSink_, result, status);
 }
 
 // Each scan, at interrupt level.

@@ -304,11 +304,7 @@ void tBaseAIImmediateTap::deferredNotify(tBaseAITimingControllerPrimitive&, tSta
 }
 
 void tBaseAIImmediateTap::postDone(tStatus2& status) {
-    if (doneEventSink_ == nullptr)
-        return;
-    nSylRLP100::runMerged(status, [this](tStatus2& own) {
-        doneEventSink_->post(nKvRt110::tSoftwareActionForIsDoneEvent(own), own);
-    });
+    nKvRt110::postEnd(eventSink_, tStatus2(), status);
 }
 
 void tBaseAIImmediateTap::raise(tStatus2& status, i32 code, i32 line) const {

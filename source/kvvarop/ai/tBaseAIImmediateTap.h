@@ -43,7 +43,7 @@ class tBaseAIImmediateTap final : public tBaseAITap,
 
     // The task has ended the run.
     void stop(nKvDiag100::tStatus2& status);
-    void setDoneEventSink(nKvRt110::iSoftwareActionStreamWritable* sink) { doneEventSink_ = sink; }
+    void setEventSink(nKvRt110::iSoftwareActionStreamWritable* sink) { eventSink_ = sink; }
 
     tSettings settings;  // in force from attach on
 
@@ -76,7 +76,7 @@ class tBaseAIImmediateTap final : public tBaseAITap,
     tBaseAIDeviceFIFO& fifo_;
     const u32 scanCountOffset_;
     const u32 lagWindow_;  // samples that may wait in the FIFO for others to fill a word
-    nKvRt110::iSoftwareActionStreamWritable* doneEventSink_ = nullptr;
+    nKvRt110::iSoftwareActionStreamWritable* eventSink_ = nullptr;
 
     tDeadline deadline_;
     std::unique_ptr<iWaiter> waiter_;

@@ -34,4 +34,11 @@ void tBaseAIScanningFrontEndPrimitive::addChannel(const tAIChannelEntry& entry, 
     state_.set(tPrimitiveState::kChanged);
 }
 
+tAIChannelEntry* tBaseAIScanningFrontEndPrimitive::changeChannel(u32 index) {
+    if (index >= channels_.size())
+        return nullptr;
+    isProgrammed_ = false;
+    return &channels_[index];
+}
+
 }  // namespace nSylP100

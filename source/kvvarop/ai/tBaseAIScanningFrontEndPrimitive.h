@@ -19,8 +19,8 @@ class tBaseAIScanningFrontEndPrimitive {
     void clearChannels(nKvDiag100::tStatus2& status);
     void addChannel(const tAIChannelEntry& entry, nKvDiag100::tStatus2& status);
     const std::vector<tAIChannelEntry>& getChannels() const { return channels_; }
-    // For changes that wait for the next list; null: no such entry.
-    tAIChannelEntry* getChannel(u32 index) { return index < channels_.size() ? &channels_[index] : nullptr; }
+    // The entry to be changed; the hardware takes the change at the next commit. Null: no such entry.
+    tAIChannelEntry* changeChannel(u32 index);
 
     // The supervisor's word that the list is another one. A list that the hardware has not taken yet is
     // programmed in any case.

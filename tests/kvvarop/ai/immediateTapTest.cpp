@@ -219,7 +219,7 @@ TEST_F(ImmediateTap, StartsARecordForEachReadAndSkipsAroundTheScan) {
     tap.settings.isPrimed = tap.settings.isSkipping = true;
     tap.settings.skipBeforeFirst = 2;
     tap.settings.skipAfterFirst = tap.settings.skipAfterLater = 1;
-    tap.setDoneEventSink(this);
+    tap.setEventSink(this);
     startRun(tap);
     EXPECT_EQ((tSamples{2}), read(1));
     EXPECT_EQ((tSamples{4, 6, 8}), read(3));
@@ -233,7 +233,7 @@ TEST_F(ImmediateTap, TellsTheApplicationOfTheEnd) {
     startRun(tap);
     sources.recordEnd.raise();  // nobody listens
     arm(tap);
-    tap.setDoneEventSink(this);
+    tap.setEventSink(this);
     sources.recordEnd.raise();
     EXPECT_EQ(1u, doneEvents);
     tap.stop(status);

@@ -1,0 +1,93 @@
+#pragma once
+
+#include <vector>
+
+#include "kvrtp/supervisors.h"
+#include "kvvarorlp/statusHelpers.h"
+
+namespace nKvRtkit100 {
+
+// A connection of a supervisor to others of its task, in the four steps that the framework takes all
+// supervisors through. A step forward that fails leaves nothing connected.
+class iLinker {
+  public:
+    virtual ~iLinker() = default;
+    virtual void link(nKvRt100::iPrimitiveSupervisorMap& map, nKvDiag100::tStatus2& status) = 0;
+    virtual void linkResource(nKvDiag100::tStatus2& status) = 0;
+    virtual void unlinkResource(nKvDiag100::tStatus2& status) = 0;
+    virtual void unlink(nKvDiag100::tStatus2& status) = 0;
+};
+
+// The supervisor of this id as a T; any other gives -89000.
+template <class T>
+T* findSupervisor(nKvRt100::iPrimitiveSupervisorMap& map, u32 primitiveID, nKvDiag100::tStatus2& status) {
+    if (status.code < 0)
+        return nullptr;
+    T* const found = nKvBroker100::castTo<T>(map.getPrimitiveSupervisor(primitiveID, status));
+    if (found == nullptr)
+        setCode(&status.code, -89000);
+    return found;
+}
+
+enum class tLinkNeed { kRequired, kOptional };  // optional: the id may say that there is no supervisor
+
+// Fetches what another supervisor offers and hands it to a client, usually the own primitive.
+template <class Client, class Supervisor, class Offer>
+class tSingularLinker : public iLinker {
+  public:
+    using tGetter = Offer (Supervisor::*)(nKvDiag100::tStatus2&);
+    using tSetter = void (Client::*)(Offer);
+
+    // `supervisorID` and `client` are read at each step; `nothing` is what the client gets at the end.
+    tSingularLinker(const u32& supervisorID, Client* const& client, tGetter getter, tSetter setter,
+                    Offer nothing = {}, tLinkNeed need = tLinkNeed::kRequired)
+        : supervisorID_(supervisorID),
+          client_(client),
+          getter_(getter),
+          setter_(setter),
+          nothing_(nothing),
+          need_(need) {}
+
+    void link(nKvRt100::iPrimitiveSupervisorMap& map, nKvDiag100::tStatus2& status) override {
+        if (need_ == tLinkNeed::kRequired || supervisorID_ != nKvRt100::kNoPrimitiveID)
+            supervisor_ = findSupervisor<Supervisor>(map, supervisorID_, status);
+    }
+    void linkResource(nKvDiag100::tStatus2& status) override {
+        if (supervisor_ == nullptr && need_ == tLinkNeed::kOptional)
+            return;
+        if (supervisor_ == nullptr || client_ == nullptr)
+            return nSylRLP100::raise(status, nSylRLP100::kStatusObjectMissing, "tSingularLinker", 95);
+        const Offer offer = (supervisor_->*getter_)(status);
+        if (status.code >= 0)
+            (client_->*setter_)(offer);
+    }
+    void unlinkResource(nKvDiag100::tStatus2& status) override {
+        if (client_ != nullptr)
+            (client_->*setter_)(nothing_);
+        else
+            nSylRLP100::raise(status, nSylRLP100::kStatusObjectMissing, "tSingularLinker", 114);
+    }
+    void unlink(nKvDiag100::tStatus2&) override { supervisor_ = nullptr; }
+
+  private:
+    const u32& supervisorID_;
+    Client* const& client_;
+    const tGetter getter_;
+    const tSetter setter_;
+    const Offer nothing_;
+    const tLinkNeed need_;
+    Supervisor* supervisor_ = nullptr;
+};
+
+// Links its members in their order or, after an error, none of them; unlinks them in reverse.
+class tMultiLinker : public iLinker {
+  public:
+    std::vector<iLinker*> members;
+
+    void link(nKvRt100::iPrimitiveSupervisorMap& map, nKvDiag100::tStatus2& status) override;
+    void linkResource(nKvDiag100::tStatus2& status) override;
+    void unlinkResource(nKvDiag100::tStatus2& status) override;
+    void unlink(nKvDiag100::tStatus2& status) override;
+};
+
+}  // namespace nKvRtkit100

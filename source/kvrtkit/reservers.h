@@ -1,0 +1,99 @@
+#pragma once
+
+#include <initializer_list>
+#include <mutex>
+#include <vector>
+
+#include "kvrtp/resourcePools.h"
+#include "kvvarorlp/statusHelpers.h"
+
+namespace nKvRtkit100 {
+
+// Something that a supervisor takes in its reserveResource and gives back in its releaseResource. A reserve
+// that fails leaves nothing taken.
+class iReserver {
+  public:
+    virtual ~iReserver() = default;
+    virtual void reserve(nKvDiag100::tStatus2& status) = 0;
+    virtual void release(nKvDiag100::tStatus2& status) = 0;
+};
+
+// Takes a primitive out of its pool. Null always comes with an error.
+template <class Primitive>
+Primitive* reserveTyped(const nKvRt100::tGeneralIdentifier& identifier, nKvRt100::iRuntimeFacade* runtime,
+                        nKvDiag100::tStatus2& status) {
+    nKvRt100::tResourcePool& root = *nKvRt100::tResourcePool::instance(status);
+    nKvRt100::iResourcePool* const pool = root.reserveResource(identifier, runtime, status);
+    if (pool == nullptr)
+        return nullptr;
+    const auto* const typed = nKvBroker100::castTo<nKvRt120::iTypeSafeResource<Primitive*>>(pool);
+    if (typed != nullptr && typed->resource != nullptr)
+        return typed->resource;
+    if (typed == nullptr)
+        setCode(&status.code, -89000);
+    else
+        nSylRLP100::raise(status, -1, "tSingularReserver", 94);
+    nSylRLP100::runDropped([&](auto& own) { root.releaseResource(identifier, runtime, own); });
+    return nullptr;
+}
+
+// Holds the primitive that a supervisor's settings name.
+template <class Primitive>
+class tSingularReserver : public iReserver {
+  public:
+    // Both are read at each reserve.
+    tSingularReserver(const nKvRt100::tGeneralIdentifier& identifier,
+                      nKvRt100::iRuntimeFacade* const& runtime)
+        : wanted_(identifier), runtime_(runtime) {}
+
+    void reserve(nKvDiag100::tStatus2& status) override {
+        // The settings may name another primitive before this one is given back.
+        if (status.code < 0 || !tryAllocate(&status.code, [this] { held_ = wanted_; }))
+            return;
+        setPrimitive(reserveTyped<Primitive>(held_, runtime_, status));
+    }
+    void release(nKvDiag100::tStatus2& status) override {
+        if (primitive_ == nullptr)
+            return;
+        setPrimitive(nullptr);
+        nSylRLP100::runMerged(status, [this](auto& own) {
+            nKvRt100::tResourcePool::instance(own)->releaseResource(held_, runtime_, own);
+        });
+    }
+
+    // Null while nothing is reserved. For the supervisor's own operations and whoever links to it.
+    Primitive* const& get() const { return primitive_; }
+
+    // For a cancel, which comes from another thread at any time: the primitive is not given back meanwhile.
+    template <class Use>
+    void whileHeld(Use use) {
+        const std::lock_guard lock(mutex_);
+        if (primitive_ != nullptr)
+            use(*primitive_);
+    }
+
+  private:
+    void setPrimitive(Primitive* primitive) {
+        const std::lock_guard lock(mutex_);
+        primitive_ = primitive;
+    }
+
+    const nKvRt100::tGeneralIdentifier& wanted_;
+    nKvRt100::iRuntimeFacade* const& runtime_;
+    nKvRt100::tGeneralIdentifier held_;
+    std::mutex mutex_;
+    Primitive* primitive_ = nullptr;
+};
+
+// Reserves its members in their order or, after an error, none of them; releases them in reverse.
+class tMultiReserver : public iReserver {
+  public:
+    tMultiReserver(std::initializer_list<iReserver*> members = {}) : members(members) {}
+
+    std::vector<iReserver*> members;
+
+    void reserve(nKvDiag100::tStatus2& status) override;
+    void release(nKvDiag100::tStatus2& status) override;
+};
+
+}  // namespace nKvRtkit100

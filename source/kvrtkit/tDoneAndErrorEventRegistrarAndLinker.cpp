@@ -1,0 +1,41 @@
+#include "kvrtkit/tDoneAndErrorEventRegistrarAndLinker.h"
+
+namespace nKvRtkit100 {
+
+using nKvDiag100::tStatus2;
+using nKvRt110::iSoftwareActionStreamWritable;
+
+namespace {
+
+constexpr u32 kKinds[] = {nKvRt110::kActionDone, nKvRt110::kActionStatus};
+
+}  // namespace
+
+void tDoneAndErrorEventRegistrar::findStream(tStatus2& status) {
+    if (status.code < 0)
+        return;
+    const nKvBroker100::tClass wanted = nKvBroker100::staticGetClass<iSoftwareActionStreamWritable>();
+    stream_ = nKvBroker100::castTo<iSoftwareActionStreamWritable>(runtime_->getService(wanted, status));
+    if (stream_ == nullptr)
+        setCode(&status.code, -89000);
+}
+
+void tDoneAndErrorEventRegistrar::reserve(tStatus2& status) {
+    for (std::size_t i = 0; i < isWanted_.size() && status.code >= 0; ++i) {
+        if (!isWanted_[i])
+            continue;
+        stream_->registerAction(kKinds[i], status);
+        isRegistered_[i] = status.code >= 0;
+    }
+    nSylRLP100::undoOnError(status, [this](tStatus2& own) { release(own); });
+}
+
+void tDoneAndErrorEventRegistrar::release(tStatus2& status) {
+    for (std::size_t i = 0; i < isWanted_.size(); ++i) {
+        if (isRegistered_[i])
+            nSylRLP100::runMerged(status, [&](tStatus2& own) { stream_->unregisterAction(kKinds[i], own); });
+        isRegistered_[i] = false;
+    }
+}
+
+}  // namespace nKvRtkit100

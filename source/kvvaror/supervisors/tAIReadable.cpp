@@ -1,0 +1,16 @@
+#include "kvvaror/supervisors/tAIReadable.h"
+
+namespace nSylR100 {
+
+using nKvDiag100::tStatus2;
+
+u32 tAIReadable::read(u8* target, u32 count, tStatus2& status) {
+    return fifo->read(reinterpret_cast<u16*>(target), count / sizeof(u16), status) * sizeof(u16);
+}
+
+// One sample: the FIFO knows no more than whether it is empty.
+u32 tAIReadable::getReadableCount(tStatus2& status) {
+    return status.code < 0 || fifo->isEmpty(status, true) ? 0 : sizeof(u16);
+}
+
+}  // namespace nSylR100

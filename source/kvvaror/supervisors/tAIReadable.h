@@ -1,0 +1,28 @@
+#pragma once
+
+#include "kvbufp/serial.h"
+#include "kvvarop/ai/tBaseAIDeviceFIFO.h"
+
+namespace nSylR100 {
+
+// The samples of a FIFO as a stream of bytes. Whole samples only, and their place is aligned for them.
+class tAIReadable final : public nKvSerial100::iReadable<u8> {
+  public:
+    nSylP100::tBaseAIDeviceFIFO* fifo = nullptr;
+
+    u32 read(u8* target, u32 count, nKvDiag100::tStatus2& status) override;
+    u32 getTotalCount(nKvDiag100::tStatus2&) override { return 0; }
+    u32 getReadableCount(nKvDiag100::tStatus2& status) override;
+    void close(nKvDiag100::tStatus2&) override {}
+};
+
+// For a FIFO that DMA alone empties.
+class tDummyReadable final : public nKvSerial100::iReadable<u8> {
+  public:
+    u32 read(u8*, u32, nKvDiag100::tStatus2&) override { return 0; }
+    u32 getTotalCount(nKvDiag100::tStatus2&) override { return 0; }
+    u32 getReadableCount(nKvDiag100::tStatus2&) override { return 0; }
+    void close(nKvDiag100::tStatus2&) override {}
+};
+
+}  // namespace nSylR100

@@ -1,0 +1,119 @@
+#include "kvvaror/supervisors/tBaseAIImmediateTapSupervisor.h"
+
+#include "kvhostp/timebase.h"
+
+namespace nSylR100 {
+
+using nKvDiag100::tStatus2;
+using nSylRLP100::raise;
+using nSylRLP100::runMerged;
+
+namespace {
+
+void hand(const tAIImmediateTapSettings& from, tBaseAIImmediateTap& tap, tStatus2&) {
+    tap.settings = {
+        .isPrimed = from.primed != 0,
+        .isCounted = from.counted != 0,
+        .isDraining = from.draining != 0,
+        .isSkipping = from.skipping != 0,
+        .backlogIsWarning = from.backlogIsWarning != 0,
+        .backlogGraceReads = from.backlogGraceReads,
+        .waiterMode = static_cast<nSylP100::tWaiterMode>(from.waiterMode),
+        .skipBeforeFirst = from.skipBeforeFirst,
+        .skipBeforeLater = from.skipBeforeLater,
+        .skipAfterFirst = from.skipAfterFirst,
+        .skipAfterLater = from.skipAfterLater,
+    };
+}
+
+void hand(const tAIImmediateTapSettings& from, tBaseAIImmediateDMATap& tap, tStatus2& status) {
+    using tWaitMode = tBaseAIImmediateDMATap::tWaitMode;
+    tap.settings = {
+        .newestOnly = from.draining != 0,
+        .waitMode = tWaitMode::kPoll,
+        .checksLateness = from.counted != 0,
+        .latenessIsWarning = from.backlogIsWarning != 0,
+        .exemptReads = from.backlogGraceReads,
+    };
+    const auto mode = static_cast<tWaitMode>(from.waiterMode);
+    if (mode == tWaitMode::kPoll || mode == tWaitMode::kInterrupt || mode == tWaitMode::kYield)
+        tap.settings.waitMode = mode;
+    else
+        raise(status, nSylRLP100::kStatusValueOutsideTable, "tAIImmediateDMATapSupervisor", 190);
+}
+
+void cancel(tBaseAIImmediateTap& tap, tStatus2&) {
+    tap.cancel();
+}
+
+void cancel(tBaseAIImmediateDMATap& tap, tStatus2& status) {
+    tap.finishPendingRead(tStatus2(), status);
+}
+
+}  // namespace
+
+template <class Tap>
+tBaseAIImmediateTapSupervisor<Tap>::tBaseAIImmediateTapSupervisor() {
+    this->reservers_.members = {&this->primitive_, &events_, &use_};
+    this->linkers_.members = {&events_};
+}
+
+template <class Tap>
+void tBaseAIImmediateTapSupervisor<Tap>::acceptSettings() {
+    const bool hasEvents = this->settings_.streamMode == 0;
+    events_.want(hasEvents, hasEvents);
+}
+
+template <class Tap>
+void tBaseAIImmediateTapSupervisor<Tap>::applySettings(Tap& tap, tStatus2& status) {
+    hand(this->settings_, tap, status);
+}
+
+template <class Tap>
+void tBaseAIImmediateTapSupervisor<Tap>::wakeWaiting(Tap& tap, tStatus2& status) {
+    if (this->tracker_.getState() >= nKvRtkit100::kSupStateResourceLinked)
+        cancel(tap, status);
+}
+
+template <class Tap>
+nKvStream100::iInputStream* tBaseAIImmediateTapSupervisor<Tap>::getInputStream(tStatus2& status) {
+    return status.code >= 0 ? this : nullptr;
+}
+
+// Scans that a read starts itself have the time of the call; those of a sample clock follow the first one.
+template <class Tap>
+u32 tBaseAIImmediateTapSupervisor<Tap>::read(u32 scans, u32 timeout, void* buffer, const u8*,
+                                             nKvStream100::iTimingListener* listener, tStatus2& status) {
+    if (status.code < 0)
+        return 0;
+    Tap* const tap = this->getPrimitive(status);
+    if (tap == nullptr)
+        return 0;
+    const bool isPrimed = this->settings_.primed != 0;
+    if (listener != nullptr && (isPrimed || tap->isFirstRead()))
+        nextTime_ = tHostSysInfo::getTime();
+
+    const u32 done = tap->readScans(static_cast<u16*>(buffer), scans, timeout, kMilliseconds, status);
+    if (done < scans)
+        this->checkCancelled(status);
+
+    const tHostTimeAbsolute period = isPrimed ? tHostTimeAbsolute() : this->settings_.timeValue;
+    if (listener != nullptr && done > 0) {
+        runMerged(status, [&](tStatus2& own) { listener->setFirstSampleTime(nextTime_, own); });
+        runMerged(status, [&](tStatus2& own) { listener->setSamplePeriod(period, own); });
+    }
+    nextTime_ = nextTime_.getLater(period, done);
+    return done;
+}
+
+template <class Tap>
+u32 tBaseAIImmediateTapSupervisor<Tap>::getAvailableSamples(tStatus2& status) {
+    constexpr i32 kStatusNotBuffered = -200455;
+    raise(status, kStatusNotBuffered, "tBaseAIImmediateTapSupervisor", 318);
+    return 0;
+}
+
+template class tBaseAIImmediateTapSupervisor<tBaseAIImmediateTap>;
+template class tBaseAIImmediateTapSupervisor<tBaseAIImmediateDMATap>;
+
+}  // namespace nSylR100

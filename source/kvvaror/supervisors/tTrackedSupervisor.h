@@ -1,0 +1,148 @@
+#pragma once
+
+#include <string_view>
+
+#include "kvrtkit/linkers.h"
+#include "kvrtkit/reservers.h"
+#include "kvrtkit/tAutoController.h"
+
+namespace nSylR100 {
+
+// What tells one supervisor from another besides its primitive and its settings.
+template <class Primitive>
+struct tSupervisorTraits {
+    std::string_view unit;                                  // errors name it,
+    i32 refusalLine;                                        // with this line when a control code is refused
+    u32 capabilities = 0;                                   // the standard control codes that are accepted...
+    nKvRtkit100::tControlOperations<Primitive> operations;  // ...and what each of them does in any case
+};
+
+// A supervisor that reserves one primitive, hands it its settings and runs control codes on it. Derived
+// classes add what else they reserve and link to `reservers_` and `linkers_`, and override the rest of what
+// they do.
+template <class Primitive, class Settings, const tSupervisorTraits<Primitive>& kTraits>
+class tTrackedSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
+  protected:
+    using tStatus2 = nKvDiag100::tStatus2;
+    using iControlParameterBlock = nKvRt100::iControlParameterBlock;
+
+  public:
+    tTrackedSupervisor() { tracker_.setCapabilities(kTraits.capabilities); }
+
+    void initialize(const nKvRt100::iPrimitiveSettings& settings, nKvRt100::iRuntimeFacade* runtime,
+                    tStatus2& status) final {
+        if (status.code < 0)
+            return;
+        const tGuard guard(tracker_, nKvRtkit100::kSupTransitionInitialize, status);
+        runtime_ = runtime;
+        deploy(settings, status);
+    }
+    void deploy(const nKvRt100::iPrimitiveSettings& settings, tStatus2& status) final {
+        if (status.code < 0)
+            return;
+        const auto* const block = nKvBroker100::castTo<const Settings>(&settings);
+        if (block == nullptr)
+            return setCode(&status.code, -89000);
+        if (tryAllocate(&status.code, [&] { settings_ = *block; }))
+            acceptSettings();
+        if (getPrimitive() != nullptr && status.code >= 0)
+            applySettings(*getPrimitive(), status);
+    }
+    void link(nKvRt100::iPrimitiveSupervisorMap& map, tStatus2& status) final {
+        if (status.code < 0)
+            return;
+        const tGuard guard(tracker_, nKvRtkit100::kSupTransitionLink, status);
+        linkers_.link(map, status);
+    }
+    void reserveResource(tStatus2& status) final {
+        if (status.code < 0)
+            return;
+        const tGuard guard(tracker_, nKvRtkit100::kSupTransitionReserveResource, status);
+        reservers_.reserve(status);
+        if (status.code < 0)
+            return;
+        applySettings(*getPrimitive(), status);
+        nSylRLP100::undoOnError(status, [this](tStatus2& own) { reservers_.release(own); });
+    }
+    void linkResource(tStatus2& status) final {
+        if (status.code < 0)
+            return;
+        const tGuard guard(tracker_, nKvRtkit100::kSupTransitionLinkResource, status);
+        isCancelled_ = false;
+        linkers_.linkResource(status);
+    }
+    void unlinkResource(tStatus2& status) final {
+        const tGuard guard(tracker_, nKvRtkit100::kSupTransitionUnlinkResource, status);
+        linkers_.unlinkResource(status);
+    }
+    void releaseResource(tStatus2& status) final {
+        const tGuard guard(tracker_, nKvRtkit100::kSupTransitionReleaseResource, status);
+        reservers_.release(status);
+    }
+    void unlink(tStatus2& status) final {
+        const tGuard guard(tracker_, nKvRtkit100::kSupTransitionUnlink, status);
+        linkers_.unlink(status);
+    }
+    // The primitive's operation runs before the code can be refused.
+    void control(u32 code, iControlParameterBlock* in, iControlParameterBlock* out, tStatus2& status) final {
+        if (status.code < 0)
+            return;
+        const tGuard guard(tracker_, code, status);
+        nKvRtkit100::tAutoController<Primitive>(kTraits.operations, code, getPrimitive(), tracker_, status);
+        if (status.code >= 0 && !controlOwn(code, in, out, status) && !tracker_.canControl(code))
+            nSylRLP100::raise(status, kStatusControlRefused, kTraits.unit, kTraits.refusalLine);
+    }
+    void requestCancel(tStatus2& status) final {
+        if (status.code < 0)
+            return;
+        isCancelled_ = true;
+        primitive_.whileHeld([&](Primitive& primitive) { wakeWaiting(primitive, status); });
+    }
+    void commitCancel(tStatus2& status) final {
+        const tGuard guard(tracker_, nKvRtkit100::kSupTransitionCommitCancel, status);
+        nKvRtkit100::unwindOnCommitCancel(tracker_, *this, status);
+        isCancelled_ = false;
+    }
+
+    // For supervisors that are linked to this one. Null, with an error, while nothing is reserved.
+    Primitive* getPrimitive(tStatus2& status) const {
+        if (getPrimitive() == nullptr)
+            nSylRLP100::raise(status, nSylRLP100::kStatusObjectMissing, kTraits.unit, __LINE__);
+        return getPrimitive();
+    }
+
+  protected:
+    Primitive* const& getPrimitive() const { return primitive_.get(); }
+
+    static constexpr i32 kStatusControlRefused = -50256, kStatusCancelled = -88709;
+
+    // New settings have come; there may be no primitive yet.
+    virtual void acceptSettings() {}
+    // The primitive gets its settings: when it has been reserved, and when there are new ones.
+    virtual void applySettings(Primitive&, tStatus2&) {}
+    // The codes of this kind of supervisor alone. False: it is none of them.
+    virtual bool controlOwn(u32, iControlParameterBlock*, iControlParameterBlock*, tStatus2&) {
+        return false;
+    }
+    // Ends a call that waits in the primitive. Comes from another thread.
+    virtual void wakeWaiting(Primitive&, tStatus2&) {}
+    // Whoever was woken before his work was done says so.
+    void checkCancelled(tStatus2& status) const {
+        if (isCancelled_)
+            nSylRLP100::raise(status, kStatusCancelled, kTraits.unit, __LINE__);
+    }
+
+    Settings settings_;
+    nKvRt100::iRuntimeFacade* runtime_ = nullptr;
+    nKvRtkit100::tSupStateTracker tracker_;
+    nKvRtkit100::tSingularReserver<Primitive> primitive_{settings_.primitiveId, runtime_};
+    nKvRtkit100::tMultiReserver reservers_{{&primitive_}};
+    nKvRtkit100::tMultiLinker linkers_;
+
+  private:
+    using tGuard = nKvRtkit100::tSupStateGuard;
+
+    std::atomic<bool> isCancelled_ = false;
+};
+
+}  // namespace nSylR100
