@@ -1,9 +1,13 @@
+#include "kvhostp/iSync.h"
+#include "kvhostp/tWorker.h"
 #include "tAITask.h"
 
 namespace nSylR100 {
 namespace {
 
-using tEvents = std::vector<std::pair<u32, i32>>;
+constexpr i32 kWarningStoppedEarly = 200010;
+constexpr i32 kStatusHeld = -50103, kStatusGone = -88708, kStatusCancelled = -88709;
+const tAITask::tEvents kDone{{nKvRt110::kActionDone, 0}};
 
 // The module's classes as the framework finds them.
 class tModule : public testing::Environment {
@@ -16,30 +20,194 @@ class tModule : public testing::Environment {
 };
 const auto* const kModule = testing::AddGlobalTestEnvironment(new tModule);
 
+// ---- Through a buffer
+
 class BufferedTask : public testing::TestWithParam<tAITask::tWay> {
   protected:
-    tAIDevice device;
-    tAITask task{GetParam()};
-};
-
-TEST_P(BufferedTask, RunsFromItsSettings) {
-    ASSERT_EQ(task.apply(), 0);
-    ASSERT_EQ(task.reserve(), 0);
-    EXPECT_EQ(task.runtime->getState(task.status), 4);
-    for (int run = 0; run < 2; ++run) {
+    // One run with every sample in its place, told of once.
+    void run() {
         ASSERT_EQ(task.commit(), 0);
         task.next = 0;
         ASSERT_EQ(task.start(), 0);
-        EXPECT_EQ(task.readRamp(10'000), 10'000u);
+        EXPECT_EQ(task.readRamp(task.scans), task.scans);
         EXPECT_EQ(task.takeCode(), 0);
         EXPECT_EQ(task.stop(), 0);
-        EXPECT_EQ(task.takeEvents(), (tEvents{{nKvRt110::kActionDone, 0}}));
+        EXPECT_EQ(task.takeEvents(), kDone);
         EXPECT_EQ(task.uncommit(), 0);
     }
+
+    std::unique_ptr<tAIDevice> device = std::make_unique<tAIDevice>();
+    tAITask task{GetParam()};
+};
+
+TEST_P(BufferedTask, RunsFromItsSettingsAndAgainFromOthers) {
+    ASSERT_EQ(task.bringUp(), 0);
+    run();
+    run();
+    for (const auto& [channels, scans] : {std::pair(1, 1001), std::pair(3, 333), std::pair(4, 10'000)}) {
+        task.describe(channels, scans);
+        ASSERT_EQ(task.apply(), 0);
+        run();
+    }
     EXPECT_EQ(task.unreserve(), 0);
+    ASSERT_EQ(task.bringUp(), 0);
+    run();
 }
 
-INSTANTIATE_TEST_SUITE_P(Ways, BufferedTask, testing::Values(tAITask::kByDMA, tAITask::kByInterrupt));
+TEST_P(BufferedTask, KeepsASecondTaskOutUntilItHasReleasedTheBoard) {
+    tAITask second(GetParam(), 2, 100);
+    ASSERT_EQ(task.bringUp(), 0);
+    EXPECT_EQ(second.bringUp(), kStatusHeld);
+    run();
+    EXPECT_EQ(second.bringUp(), kStatusHeld);
+    EXPECT_EQ(task.unreserve(), 0);
+    ASSERT_EQ(second.bringUp(), 0);
+    EXPECT_EQ(task.bringUp(), kStatusHeld);
+    EXPECT_EQ(second.commit(), 0);
+    EXPECT_EQ(second.start(), 0);
+    EXPECT_EQ(second.readRamp(100), 100u);
+}
+
+TEST_P(BufferedTask, ACancelWakesABlockedReadAndTheTaskGoesOn) {
+    ASSERT_EQ(task.bringUp(), 0);
+    for (int round = 0; round < 3; ++round) {
+        EXPECT_EQ(task.commit(), 0);
+        EXPECT_EQ(task.start(), 0);
+        {
+            const tWorker canceller([this] {
+                tThreadUtility::sleep(50);
+                tStatus2 status;
+                task.runtime->requestCancel(status);
+                EXPECT_EQ(status.code, 0);
+            });
+            task.read(task.scans + 1, kWaitForever);
+            EXPECT_EQ(task.takeCode(), kStatusCancelled);
+        }
+        task.runtime->commitCancel(task.status);
+        EXPECT_EQ(task.takeCode(), kWarningStoppedEarly);
+        EXPECT_EQ(task.takeEvents(), kDone);
+    }
+    run();
+}
+
+TEST_P(BufferedTask, EndsWithItsDevice) {
+    task.describe(4, 0);
+    ASSERT_EQ(task.bringUp(), 0);
+    EXPECT_EQ(task.commit(), 0);
+    EXPECT_EQ(task.start(), 0);
+    {
+        const tWorker driver([this] {
+            tThreadUtility::sleep(50);
+            device->remove();
+        });
+        while (task.status.code == 0)
+            task.read(100, kWaitForever);
+        EXPECT_EQ(task.takeCode(), kStatusCancelled);
+    }
+    device.reset();
+    EXPECT_EQ(task.control(tAITask::kSubsystem, nKvRt100::kControlStop), kStatusCancelled);
+    EXPECT_EQ(task.bringUp(), kStatusGone);
+
+    device = std::make_unique<tAIDevice>();
+    task.describe(4, 1000);
+    ASSERT_EQ(task.apply(), 0);
+    ASSERT_EQ(task.bringUp(), 0);
+    task.takeEvents();
+    run();
+}
+
+TEST_P(BufferedTask, TellsOfALossOnceBeforeTheEnd) {
+    constexpr i32 kOverflow = -200010;
+    task.describe(4, 0);
+    ASSERT_EQ(task.bringUp(), 0);
+    EXPECT_EQ(task.commit(), 0);
+    EXPECT_EQ(task.start(), 0);
+    EXPECT_EQ(task.readRamp(100), 100u);
+    device->simulated.board->force(nSimulation::tFault::kAIOverflow);
+    while (task.status.code == 0)
+        task.readRamp(100);
+    EXPECT_EQ(task.takeCode(), kOverflow);
+    task.stop();
+    EXPECT_EQ(task.takeEvents(),
+              (tAITask::tEvents{{nKvRt110::kActionStatus, kOverflow}, {nKvRt110::kActionDone, kOverflow}}));
+}
+
+INSTANTIATE_TEST_SUITE_P(Ways, BufferedTask, testing::Values(tAITask::kByDMA, tAITask::kByInterrupt),
+                         [](const auto& way) { return way.param == tAITask::kByDMA ? "DMA" : "Interrupt"; });
+
+// ---- Straight from the board
+
+struct tTimes : nKvStream100::iTimingListener {
+    void setFirstSampleTime(const tHostTimeAbsolute& time, tStatus2&) override {
+        first = time.toCount(kTimeMicroseconds, nullptr);
+    }
+    void setSamplePeriod(const tHostTimeAbsolute& time, tStatus2&) override {
+        period = time.toCount(kTimeMicroseconds, nullptr);
+    }
+    i64 first = 0, period = -1;
+};
+
+TEST(UnbufferedTask, OnDemandEachReadTakesThePresentScan) {
+    tAIDevice device;
+    nSimulation::tBoard& board = *device.simulated.board;
+    board.setRamp(false);
+    tAITask task(tAITask::kByReading, 4, 2);
+    task.engine.retriggerable = 1;
+    task.immediateTap.skipping = task.immediateTap.skipAfterFirst = task.immediateTap.skipAfterLater = 1;
+    ASSERT_EQ(task.bringUp(), 0);
+    EXPECT_EQ(task.commit(), 0);
+    EXPECT_EQ(task.control(tAITask::kSubsystem, nKvRt100::kControlArm), 0);
+    for (const i32 volts : {5, -5, 5}) {
+        for (u32 channel = 0; channel < 4; ++channel)
+            board.setInput(channel, channel == 1 ? 0 : volts);
+        tTimes times;
+        const i64 now = tHostSysInfo::getTime().toCount(kTimeMicroseconds, nullptr);
+        const u16 code = static_cast<u16>(volts / 5 * 16222);  // at +-10 V
+        EXPECT_EQ(task.read(1, 1000, &times), (std::vector<u16>{code, 0, code, code}));
+        EXPECT_NEAR(times.first, now, 1);
+        EXPECT_EQ(times.period, 0);
+        EXPECT_EQ(task.takeCode(), 0);
+    }
+    EXPECT_EQ(task.stop(), 0);
+    EXPECT_EQ(task.uncommit(), 0);
+}
+
+// Each way reads the scans of a clock as they come.
+class ClockedReading : public testing::TestWithParam<tAITask::tWay> {};
+
+TEST_P(ClockedReading, EachReadGivesTheNextScansAndTheirTimes) {
+    tAIDevice device(tSimulatedAI::tModel::kR784);
+    tAITask task(GetParam(), 4, 0);
+    task.immediateTap.primed = 0;
+    task.immediateTap.timeValue = tHostTimeAbsolute::fromCount(100, kTimeMicroseconds, nullptr);
+    ASSERT_EQ(task.bringUp(), 0);
+    for (int run = 0; run < 2; ++run) {
+        EXPECT_EQ(task.commit(), 0);
+        EXPECT_EQ(task.start(), 0);
+        task.next = 0;
+        tTimes first, later;
+        EXPECT_EQ(task.readRamp(5, 1000, &first), 5u);
+        EXPECT_EQ(task.readRamp(1, 1000, &later), 1u);
+        EXPECT_EQ(later.first - first.first, 500);
+        EXPECT_EQ(later.period, 100);
+        EXPECT_EQ(task.readRamp(1000), 1000u);
+        {
+            const tWorker canceller([&] {
+                tThreadUtility::sleep(50);
+                tStatus2 status;
+                task.runtime->requestCancel(status);
+            });
+            while (task.status.code == 0)
+                task.read(10, kWaitForever);
+        }
+        EXPECT_EQ(task.takeCode(), kStatusCancelled);
+        task.runtime->commitCancel(task.status);
+        EXPECT_EQ(task.takeCode(), 0);
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Ways, ClockedReading, testing::Values(tAITask::kByReading, tAITask::kSinglePoint),
+                         [](const auto& way) { return way.param == tAITask::kByReading ? "FIFO" : "Ring"; });
 
 }  // namespace
 }  // namespace nSylR100

@@ -83,6 +83,8 @@ class tAITask {
         kClockWait,
     };
 
+    using tEvents = std::vector<std::pair<u32, i32>>;  // kind, code
+
     explicit tAITask(tWay way, u32 channels = 4, u32 scans = 10'000) : way(way) {
         subsystem.acceptsStart = 1;
         describe(channels, scans);
@@ -156,6 +158,8 @@ class tAITask {
             addOwn(kTap, immediateTap, "AIImmediateTap", "nSylR100::tTarselSylvarAIImmediateTapSupervisor");
         if (way == kSinglePoint)
             addOwn(kTap, immediateTap, "AIImmediateDMATap", "nSylR100::tAIImmediateDMATapSupervisor");
+        if (hasClockWait)
+            addOwn(kClockWait, clockWait, "AIWFNSCPrimitive", "nSylR100::tBaseAIWFNSCSupervisor");
         addOwn(kFIFO, fifo, "AIDeviceFIFO", "nSylR100::tBaseAIDeviceFIFOSupervisor");
         if (way == kByDMA || way == kByInterrupt) {
             add(kStream, stream, stream.getSupervisorClassName());
@@ -169,7 +173,9 @@ class tAITask {
         runtime->applyChangeList(*list, status);
         return takeCode();
     }
-    i32 reserve() {
+    i32 bringUp() {
+        if (const i32 code = apply())
+            return code;
         runtime->reserve(status);
         runtime->link(status);
         return takeCode();
@@ -211,20 +217,23 @@ class tAITask {
         return samples;
     }
     // Scans that continue the ramp which the board converts.
-    u32 readRamp(u32 count, u32 timeout = 5000) {
-        const std::vector<u16> samples = read(count, timeout);
+    u32 readRamp(u32 count, u32 timeout = 5000, nKvStream100::iTimingListener* listener = nullptr) {
+        const std::vector<u16> samples = read(count, timeout, listener);
         for (u32 i = 0; i < samples.size(); ++i)
             if (samples[i] != (next++ & 0x7FFF))
                 return i / channels;
         return static_cast<u32>(samples.size()) / channels;
     }
-    // {kind, code} of all that came.
-    std::vector<std::pair<u32, i32>> takeEvents() {
-        std::vector<std::pair<u32, i32>> events;
+    // All that have come when a run is done.
+    tEvents takeEvents() {
+        tEvents events;
         nKvRt110::tSoftwareEvent event;
-        while (runtime->getSoftwareActionStream().waitForEvent(event, events.empty() ? 1000 : 20, status) !=
-               0)
+        for (u32 timeout = 1000;
+             runtime->getSoftwareActionStream().waitForEvent(event, timeout, status) != 0;) {
             events.emplace_back(event.kind, event.status.code);
+            if (event.kind == nKvRt110::kActionDone)
+                timeout = 20;
+        }
         return events;
     }
     i32 takeCode() {
@@ -235,6 +244,7 @@ class tAITask {
 
     const tWay way;
     u32 channels = 0, scans = 0;
+    bool hasClockWait = false;
     u32 next = 0;  // sample of the ramp
     tStatus2 status;
     std::unique_ptr<nKvRt110::iRuntime> runtime = nKvRt110::tRuntimeFactory::createRuntime("", status);
@@ -247,6 +257,7 @@ class tAITask {
     tAIDMATapSettings dmaTap;
     tAIInterruptTapSettings interruptTap;
     tAIImmediateTapSettings immediateTap;
+    tAIWFNSCSettings clockWait;
     nKvBufR100::tBufferInputStreamUserModeSettings stream;
     nKvBufR100::tBufferInputStreamKernelModeSettings buffer;
     nKvBufD100::tDMATapPrimitiveSettings channel;

@@ -1,0 +1,224 @@
+#include "kvhostp/iSync.h"
+#include "kvhostp/tWorker.h"
+#include "kvrtp/handles.h"
+#include "kvvaror/supervisors/iWaitForNextSampleClockPrimitiveSupervisor.h"
+#include "tAITask.h"
+
+namespace nSylR100 {
+namespace {
+
+using nKvRt100::tFixedSizeControlParameterBlock;
+using tEngine = nSylP100::tBaseAITimingControllerPrimitive;
+
+// A task that holds its primitives, to look at what its supervisors do with them.
+class AISupervisors : public testing::Test {
+  protected:
+    AISupervisors() { EXPECT_EQ(task.bringUp(), 0); }
+
+    tAIDevice device;
+    nSylP100::tBaseAISubsystem& ai = device.simulated.ai;
+    tAITask task{tAITask::kByDMA};
+};
+
+// Source codes outside the chip, so that the engine keeps polarity and options as they are.
+TEST_F(AISupervisors, EachTimingSettingReachesItsOwnPlace) {
+    tAITimingControllerSettings& from = task.engine;
+    from.timingMode = 2;
+    from.earlyStopExpected = 3;
+    from.retriggerable = 4;
+    from.convertOption = 5;
+    from.convertSource = {6, 7};
+    from.siClockOverride = 8;
+    from.si2LoadB = 9;
+    from.si2LoadA = 10;
+    from.sampleEndPeriod = 11;
+    from.internalConvert = 12;
+    from.startTrigger = {13, 14, 15, 16};
+    from.referenceTrigger = {17, 18, 19, 20};
+    from.siTimebase = {21, 22};
+    from.pauseTrigger = {23, 24};
+    from.siLoadA = 25;
+    from.siLoadB = 26;
+    from.siOption = 27;
+    from.divisor = 28;
+    from.auxiliaryCount = 29;
+    from.sampleClock = {30, 31, 32, 33};
+    from.acquisitionKind = 34;
+    from.stopSource = {35, 36, 37, 38};
+    from.preTriggerScans = 39;
+    from.scanCount = 40;
+    from.sampleClockOption1 = 41;
+    from.sampleClockOption2 = 42;
+    from.timedLoopAttachKind = 43;
+    from.sampleStartPeriod = 44;
+    ASSERT_EQ(task.apply(), 0);
+
+    const tEngine::tSettings& got = ai.engine->getSettings();
+    const auto list = [](const tEngine::tSourceGroup& group) {
+        return std::array{group.source, group.polarity, group.option1, group.option2};
+    };
+    using tGroup = std::array<u32, 4>;
+    EXPECT_EQ(
+        (std::vector{got.timingMode,
+                     got.earlyStopExpected,
+                     got.retriggerable,
+                     got.convertOption,
+                     got.siClockOverride,
+                     got.si2LoadB,
+                     got.si2LoadA,
+                     got.sampleEndPeriod,
+                     got.internalConvert,
+                     got.siLoadA,
+                     got.siLoadB,
+                     got.siOption,
+                     got.divisor,
+                     got.auxiliaryCount,
+                     got.acquisitionKind,
+                     got.preTriggerScans,
+                     got.scanCount,
+                     got.sampleClockOption1,
+                     got.sampleClockOption2,
+                     got.timedLoopAttachKind,
+                     got.sampleStartPeriod}),
+        (std::vector<u32>{2, 3, 4, 5, 8, 9, 10, 11, 12, 25, 26, 27, 28, 29, 34, 39, 40, 41, 42, 43, 44}));
+    EXPECT_EQ(list(got.convert), (tGroup{6, 7, 0, 0}));
+    EXPECT_EQ(list(got.startTrigger), (tGroup{13, 14, 15, 16}));
+    EXPECT_EQ(list(got.referenceTrigger), (tGroup{17, 18, 19, 20}));
+    EXPECT_EQ(list(got.siTimebase), (tGroup{21, 22, 0, 0}));
+    EXPECT_EQ(list(got.pauseTrigger), (tGroup{23, 24, 0, 0}));
+    EXPECT_EQ(list(got.sampleClock), (tGroup{30, 31, 32, 33}));
+    EXPECT_EQ(list(got.stopSource), (tGroup{35, 36, 37, 38}));
+
+    from.sourcesEnabled = 0;  // routing has set them
+    from.sampleClock = {1, 1, 1, 1};
+    from.scanCount = 50;
+    ASSERT_EQ(task.apply(), 0);
+    EXPECT_EQ(list(got.sampleClock), (tGroup{30, 31, 32, 33}));
+    EXPECT_EQ(got.scanCount, 50u);
+}
+
+TEST_F(AISupervisors, RefuseControlCodesAfterHavingRunThem) {
+    constexpr i32 kRefused = -50256;
+    task.unreserve();
+    EXPECT_EQ(task.control(tAITask::kConverter, 1), -50004) << "no primitive";
+    task.subsystem.acceptsStart = 0;
+    ASSERT_EQ(task.bringUp(), 0);
+    EXPECT_EQ(task.control(tAITask::kConverter, 1), kRefused);
+    EXPECT_EQ(task.control(tAITask::kConverter, 4100), kRefused);
+    EXPECT_TRUE(ai.converter->isRunning());
+    EXPECT_EQ(task.control(tAITask::kConverter, 4101), kRefused);
+    EXPECT_EQ(task.control(tAITask::kConverter, 4), kRefused);
+    EXPECT_EQ(task.control(tAITask::kConverter, 4102), 0);
+    EXPECT_EQ(task.control(tAITask::kFIFO, 4102), kRefused);
+    EXPECT_EQ(task.commit(), 0);
+    EXPECT_EQ(task.start(), kRefused);
+}
+
+TEST_F(AISupervisors, TheFIFOKeepsSafeSettings) {
+    task.fifo.transferBlockSize = 0;
+    task.fifo.sampleWidth = 0;
+    EXPECT_EQ(task.apply(), 0);
+    EXPECT_EQ(ai.fifo->settings.transferBlock, 1u);
+    EXPECT_EQ(ai.fifo->getSampleSize(), 2u);
+    for (const u32 width : {1, 4}) {
+        task.fifo.sampleWidth = width;
+        EXPECT_EQ(task.apply(), -50150) << width;
+        EXPECT_EQ(ai.fifo->getSampleSize(), 2u);
+    }
+}
+
+TEST_F(AISupervisors, OneChannelChangesWhileTheTaskIsHeld) {
+    constexpr u32 kSetRange = 4103, kSetInputs = 4104;
+    const auto send = [&](u32 code, std::initializer_list<u32> words) {
+        tFixedSizeControlParameterBlock block(static_cast<u32>(words.size() * 4), task.status);
+        for (const u32 word : words)
+            block.writeU32(word, nullptr);
+        return task.control(tAITask::kFrontEnd, code, &block);
+    };
+    const auto getChannel = [&]() -> const nSylP100::tAIChannelEntry& {
+        return ai.frontEnd->getChannels()[2];
+    };
+    const nSylP100::tAIChannelEntry before = getChannel();
+
+    EXPECT_EQ(task.control(tAITask::kFrontEnd, kSetRange), -50004);
+    EXPECT_EQ(send(kSetRange, {2}), -50150);
+    EXPECT_EQ(send(kSetInputs, {2, 5}), -50150);
+    EXPECT_EQ(send(kSetInputs, {4, 5, 6}), -50150) << "there are four channels";
+    EXPECT_EQ(getChannel(), before);
+
+    const u32 minusOne = 0xFFFFFFFF, volts = nSylRLP100::kVolts << 16;
+    EXPECT_EQ(send(kSetRange, {2, minusOne, volts, 1, volts}), 0);
+    EXPECT_EQ(send(kSetInputs, {2, 5, 6}), 0);
+    tStatus2 status;
+    EXPECT_TRUE(nSylRLP100::equalRange(getChannel().range, nSylRLP100::k1V, status));
+    EXPECT_EQ(getChannel().positiveInput, 5);
+    EXPECT_EQ(getChannel().negativeInput, 6);
+}
+
+// ---- Waiting for the sample clock
+
+class SampleClockSupervisor : public AISupervisors {
+  protected:
+    static constexpr u32 kWait = 400, kWaitWithTimeout = 401, kOpenWait = 402;
+
+    SampleClockSupervisor() {
+        task.describe(4, 0);
+        task.clockWait.uncheckedWaits = 1'000'000;
+        task.hasClockWait = true;
+        EXPECT_EQ(task.bringUp(), 0);
+        timeout.writeU32(1000, nullptr);
+    }
+    void start() {
+        EXPECT_EQ(task.control(tAITask::kClockWait, nKvRt100::kControlCommit), 0);
+        EXPECT_EQ(task.commit(), 0);
+        EXPECT_EQ(task.start(), 0);
+        EXPECT_EQ(task.control(tAITask::kClockWait, nKvRt100::kControlArm), 0);
+    }
+    i32 wait(u32 handle) {
+        const nKvRt100::tHandleUse use(handle);
+        auto* const waiter =
+            nKvBroker100::castTo<iWaitForNextSampleClockPrimitiveSupervisor>(use.getObject());
+        if (waiter == nullptr)
+            return -50004;
+        tStatus2 status;
+        waiter->waitForNextSampleClock(status);
+        return status.code;
+    }
+
+    tFixedSizeControlParameterBlock timeout{4, task.status}, handle{4, task.status};
+};
+
+TEST_F(SampleClockSupervisor, WaitsByControlAndByHandle) {
+    constexpr i32 kNotCommitted = -200475;
+    EXPECT_EQ(task.control(tAITask::kClockWait, kWait), kNotCommitted);
+    EXPECT_EQ(task.control(tAITask::kClockWait, kWaitWithTimeout), -50004);
+    start();
+    EXPECT_EQ(task.control(tAITask::kClockWait, kOpenWait, &timeout), -50004);
+    ASSERT_EQ(task.control(tAITask::kClockWait, kOpenWait, &timeout, &handle), 0);
+    const u32 number = handle.readU32(nullptr);
+    const u64 begin = tPlatformClock::now();
+    for (int i = 0; i < 5; ++i) {
+        EXPECT_EQ(task.control(tAITask::kClockWait, kWait), 0);
+        EXPECT_EQ(task.control(tAITask::kClockWait, kWaitWithTimeout, &timeout), 0);
+        EXPECT_EQ(wait(number), 0);
+    }
+    EXPECT_NEAR((tPlatformClock::now() - begin) / 1000, 1500, 100);  // microseconds of fifteen clocks
+
+    ai.engine->hammerStop(task.status);
+    {
+        const tWorker canceller([&] {
+            tThreadUtility::sleep(50);
+            tStatus2 status;
+            task.runtime->requestCancel(status);
+        });
+        EXPECT_EQ(wait(number), -88709);
+    }
+    EXPECT_EQ(wait(number), -88709);
+    task.runtime->commitCancel(task.status);
+    EXPECT_EQ(wait(number), kNotCommitted);
+    task.runtime.reset();
+    EXPECT_EQ(wait(number), -50004);
+}
+
+}  // namespace
+}  // namespace nSylR100
