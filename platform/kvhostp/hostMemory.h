@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <memory>
 #include <new>
 #include <stdexcept>
 #include <utility>
@@ -43,4 +44,12 @@ bool tryAllocate(i32* code, F&& grow) {
     }
     setCode(code, -50352);
     return false;
+}
+
+// A new T, or null with -50352.
+template <class T, class... Arguments>
+std::unique_ptr<T> tryMake(i32* code, Arguments&&... arguments) {
+    std::unique_ptr<T> object;
+    tryAllocate(code, [&] { object = std::make_unique<T>(std::forward<Arguments>(arguments)...); });
+    return object;
 }

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <span>
+
+#include "kvroute2p/routing.h"
+
+namespace nSylR100 {
+
+// The function blocks of a newer board that signals are routed through; null where there is none.
+struct tTarselRoutables {
+    nKvRoute210::iRoutableResource* asic = nullptr;
+    nKvRoute210::iRoutableResource* ai = nullptr;
+    nKvRoute210::iRoutableResource* ao = nullptr;
+    nKvRoute210::iRoutableResource* pll = nullptr;
+    nKvRoute210::iRoutableResource* counters = nullptr;
+};
+
+// Makes a board's routables known to the routing library. The board's descriptor names the class.
+class iTarselRoutableRegistrar : public virtual nKvBroker100::tObject {
+  public:
+    virtual void unregisterRoutables(const nKvBroker100::tGUID& device, nKvDiag100::tStatus2& status) = 0;
+    virtual void reserveRouting(const nKvBroker100::tGUID& device, nKvDiag100::tStatus2& status) = 0;
+    virtual void releaseRouting(const nKvBroker100::tGUID& device, nKvDiag100::tStatus2& status) = 0;
+    // Of the terminal sets those that the topography does not know are ignored.
+    virtual void registerRoutables(const nKvBroker100::tGUID& device, iDevice& node,
+                                   const tTarselRoutables& routables,
+                                   std::span<const std::string_view> terminalSets,
+                                   nKvDiag100::tStatus2& status) = 0;
+};
+
+}  // namespace nSylR100

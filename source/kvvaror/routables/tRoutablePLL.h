@@ -1,0 +1,44 @@
+#pragma once
+
+#include <array>
+#include <optional>
+
+#include "kvvarop/tBasePLLPrimitive.h"
+#include "kvvaror/routables/tStagingRoutable.h"
+
+namespace nSylR100 {
+
+// What the newer boards' phase-locked loop follows.
+class tRoutablePLL final : public tStagingRoutable {
+  public:
+    explicit tRoutablePLL(nSylP100::tBasePLLPrimitive& pll) : pll_(pll) {}
+
+    void setRoutingAttribute(u32 id, u32 value, nKvDiag100::tStatus2&) override {
+        if (id < staged_.size())
+            staged_[id] = value;
+    }
+    // The other settings wait until the reference source is routed.
+    void flush(nKvDiag100::tStatus2& status) override {
+        if (status.code < 0)
+            return;
+        const bool isSourceRouted = staged_[kReferenceSource].has_value();
+        take(kSetting0, pll_.settings.setting0);
+        take(kSetting1, pll_.settings.setting1);
+        take(kReferenceSource, pll_.settings.referenceSource);
+        if (isSourceRouted)
+            pll_.commit(status);
+    }
+
+  private:
+    enum tAttribute : u32 { kReferenceSource = 0, kSetting0 = 1, kSetting1 = 2 };
+
+    void take(tAttribute attribute, u32& setting) {
+        setting = staged_[attribute].value_or(setting);
+        staged_[attribute].reset();
+    }
+
+    nSylP100::tBasePLLPrimitive& pll_;
+    std::array<std::optional<u32>, 3> staged_;
+};
+
+}  // namespace nSylR100
