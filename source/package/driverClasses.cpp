@@ -1,3 +1,5 @@
+#include "kvvaror/driver/tTarselSylvarDriver.h"
+#include "kvvaror/routables/tTarselRoutableRegistrar.h"
 #include "kvvaror/supervisors/tBaseAIImmediateTapSupervisor.h"
 #include "kvvaror/tVaro_GUIDIdentifier.h"
 #include "package/classRows.h"
@@ -7,6 +9,11 @@ namespace nKvVaroP = nSylP100;
 
 tClassRows registerDriverClasses() {
     return tClassRows(new nKvBroker100::tClassImplementation[]{
+        KV_CLASS(nSylR100::tTarselSylvarDriver),
+        KV_CLASS(nSylR100::tTarselSylvarPCI37PinRoutableRegistrar),
+        KV_CLASS(nSylR100::tTarselSylvarPXI37PinRoutableRegistrar),
+        KV_CLASS(nSylR100::tPCIeTarselSylvarRoutableRegistrar),
+        KV_CLASS(nSylR100::tPXIeTarselSylvarRoutableRegistrar),
         KV_CLASS(nSylR100::tAIImmediateTapSupervisor),
         KV_CLASS(nSylR100::tBaseAIImmediateTapSupervisor<nKvVaroP::tBaseAIImmediateDMATap>),
         KV_CLASS(nSylR100::tBaseAIImmediateTapSupervisor<nKvVaroP::tBaseAIImmediateTap>),

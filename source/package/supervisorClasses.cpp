@@ -1,3 +1,4 @@
+#include "kvvaror/routables/iTarselRoutableRegistrar.h"
 #include "kvvaror/supervisors/tBaseAIDMATapSupervisor.h"
 #include "kvvaror/supervisors/tBaseAIImmediateTapSupervisor.h"
 #include "kvvaror/supervisors/tBaseAIInterruptTapSupervisor.h"
@@ -15,6 +16,7 @@ tClassRows registerSupervisorClasses() {
         KV_CLASS(nSylR100::tBaseAISubsystemSupervisor),
         KV_CLASS(nSylR100::tBaseAITimingControllerSupervisor),
         KV_CLASS(nSylR100::tBaseAIWFNSCSupervisor),
+        KV_ABSTRACT_CLASS(nSylR100::iTarselRoutableRegistrar),
         KV_CLASS(nSylR100::tTarselSylvarAIImmediateTapSupervisor),
     });
 }

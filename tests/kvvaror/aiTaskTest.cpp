@@ -9,17 +9,6 @@ constexpr i32 kWarningStoppedEarly = 200010;
 constexpr i32 kStatusHeld = -50103, kStatusGone = -88708, kStatusCancelled = -88709;
 const tAITask::tEvents kDone{{nKvRt110::kActionDone, 0}};
 
-// The module's classes as the framework finds them.
-class tModule : public testing::Environment {
-  public:
-    void SetUp() override { module_ = loadModule(getModuleImage()); }
-    void TearDown() override { unloadModule(module_); }
-
-  private:
-    void* module_ = nullptr;
-};
-const auto* const kModule = testing::AddGlobalTestEnvironment(new tModule);
-
 // ---- Through a buffer
 
 class BufferedTask : public testing::TestWithParam<tAITask::tWay> {

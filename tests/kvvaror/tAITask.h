@@ -5,13 +5,11 @@
 
 #include "kvbufp/dma.h"
 #include "kvbufp/streamSettings.h"
-#include "kvhostp/win32.h"
 #include "kvrtp/runtime.h"
 #include "kvtaskp/streams.h"
 #include "kvvarop/ai/tSimulatedAI.h"
 #include "kvvaror/settings/aiSettings.h"
 #include "kvvaror/tPool.h"
-#include "package/moduleImage.h"
 
 namespace nSylR100 {
 

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "kvvarop/ai/tarsel/tTarselSylvarAISubsystem.h"
+
+namespace nSylP100 {
+
+// A newer board with all of its primitives, which stand on each other in the order of the members. After an
+// error in its construction it holds what stood before, for its destructor alone.
+class tTarselSylvarDevice {
+  public:
+    tTarselSylvarDevice(iDevice& node, const nKvBroker100::tGUID& deviceGUID, nKvDiag100::tStatus2& status);
+
+    const nSylRLP100::tBoardDescriptor* descriptor = nullptr;
+    std::unique_ptr<tTarselSylvarBus> bus;
+    std::unique_ptr<tTarselSylvarAISubsystem> ai;
+};
+
+}  // namespace nSylP100

@@ -1,0 +1,131 @@
+#include "kvvaror/driver/tTarselSylvarDriver.h"
+#include "kvvaror/tPool.h"
+
+// The board's objects and pools, from their making to their end.
+namespace nSylR100 {
+
+using namespace nSylP100;
+using namespace nSylRLP100;
+using nKvBufD100::tDeviceRegistrar;
+using nKvRt100::iResourcePool;
+
+namespace {
+
+u32 one(const tBoardDescriptor&) {
+    return 1;
+}
+
+template <class Primitive>
+std::unique_ptr<iResourcePool> makePool(Primitive* primitive, tStatus2& status) {
+    return tryMake<tSingularResourcePool<Primitive*>>(&status.code, primitive);
+}
+
+template <auto kPrimitive>
+std::unique_ptr<iResourcePool> poolAI(tTarselSylvarDevice& device, u32, tStatus2& status) {
+    return makePool((*device.ai.*kPrimitive).get(), status);
+}
+
+std::unique_ptr<iResourcePool> poolAISubsystem(tTarselSylvarDevice& device, u32, tStatus2& status) {
+    return makePool<tBaseAISubsystem>(device.ai.get(), status);
+}
+
+}  // namespace
+
+// Supervisors, experts and stored tasks ask for a resource by this name and its number, 0 to count - 1.
+struct tTarselSylvarDriver::tResource {
+    std::string_view name;
+    u32 (*count)(const tBoardDescriptor& descriptor);
+    std::unique_ptr<iResourcePool> (*makePool)(tTarselSylvarDevice& device, u32 number, tStatus2& status);
+};
+
+// clang-format off
+constexpr std::array<tTarselSylvarDriver::tResource, 10> tTarselSylvarDriver::kResources{{
+    {"AIADC",              one, poolAI<&tBaseAISubsystem::converter>},
+    {"AIDeviceFIFO",       one, poolAI<&tBaseAISubsystem::fifo>},
+    {"AIDMATap",           one, poolAI<&tBaseAISubsystem::dmaTap>},
+    {"AIImmediateTap",     one, poolAI<&tBaseAISubsystem::immediateTap>},
+    {"AIImmediateDMATap",  one, poolAI<&tBaseAISubsystem::singlePointTap>},
+    {"AIInterruptTap",     one, poolAI<&tBaseAISubsystem::interruptTap>},
+    {"AIScanningFrontEnd", one, poolAI<&tBaseAISubsystem::frontEnd>},
+    {"AISubsystem",        one, poolAISubsystem},
+    {"AITimingController", one, poolAI<&tBaseAISubsystem::engine>},
+    {"AIWFNSCPrimitive",   one, poolAI<&tBaseAISubsystem::sampleClockWait>},
+}};
+// clang-format on
+
+void tTarselSylvarDriver::createResources(tStatus2& status) {
+    resources_ = tryMake<tResources>(&status.code);
+    if (resources_ == nullptr)
+        return;
+    tResources& all = *resources_;
+    all.device = tryMake<tTarselSylvarDevice>(&status.code, *node_, deviceGUID_, status);
+    if (status.code >= 0) {
+        tTarselSylvarBus& bus = *all.device->bus;
+        if (all.device->descriptor->registrarName == "nSylR100::tTarselSylvarPCI37PinRoutableRegistrar")
+            all.asicRoutable = tryMake<tTarselRoutableWrapperFor37PinSylvar>(&status.code, *bus.getBoardMap(),
+                                                                             *bus.getMap());
+        else
+            all.asicRoutable = tryMake<tTarselRoutable>(&status.code, *bus.getMap());
+        all.aiRoutable = tryMake<tRoutableAI>(&status.code, *all.device->ai->engine);
+        all.dmaStrategy = tryMake<nKvBufD100::tHostDMAReservationStrategy>(&status.code, deviceID_, status);
+        createPools(status);
+    }
+    if (status.code < 0)
+        destroyPrimitives();
+}
+
+void tTarselSylvarDriver::createPools(tStatus2& status) {
+    tTarselSylvarDevice& device = *resources_->device;
+    for (const tResource& resource : kResources) {
+        const u32 count = resource.count(*device.descriptor);
+        for (u32 number = 0; number < count && status.code >= 0; ++number) {
+            auto pool = resource.makePool(device, number, status);
+            tryAllocate(&status.code, [&] {
+                resources_->pools.push_back({{deviceGUID_, resource.name, number}, std::move(pool)});
+            });
+        }
+    }
+}
+
+void tTarselSylvarDriver::destroyPrimitives() {
+    resources_.reset();
+}
+
+void tTarselSylvarDriver::registerResources(tStatus2& status) {
+    if (status.code < 0)
+        return;
+    tDeviceRegistrar::registerDevice(deviceGUID_, resources_->dmaStrategy.get(), status);
+    registrar_ = nKvBroker100::createByName<iTarselRoutableRegistrar>(
+        resources_->device->descriptor->registrarName, &status.code);
+    if (registrar_ != nullptr)
+        registerRoutables(status);
+    for (const tResources::tFiledPool& filed : resources_->pools)
+        poolRoot_->addResource(filed.identifier, filed.pool.get(), status);
+}
+
+void tTarselSylvarDriver::registerRoutables(tStatus2& status) {
+    const tBoardDescriptor& descriptor = *resources_->device->descriptor;
+    tTarselRoutables routables;
+    if (deviceInfo_.simulated == 0)
+        routables = {.asic = resources_->asicRoutable.get(), .ai = resources_->aiRoutable.get()};
+    const std::string_view terminalSets[] = {
+        "AI",      descriptor.aoRecord != nullptr ? "AO" : "",
+        "CTR0",    "CTR1",
+        "TRIGBUS", descriptor.aiRecord->analogTrigger != nullptr ? "ATC" : ""};
+    registrar_->registerRoutables(deviceGUID_, *node_, routables, terminalSets, status);
+    resources_->asicRoutable->enableOutputRoutes(status);
+}
+
+// The framework lets go of the device first: it ends the tasks that still use it.
+void tTarselSylvarDriver::releaseResources() {
+    if (poolRoot_ == nullptr)
+        return;
+    runDropped(
+        [&](tStatus2& own) { poolRoot_->removeResource(nKvRt100::tGUIDIdentifier(deviceGUID_), own); });
+    if (registrar_ != nullptr)
+        runDropped([&](tStatus2& own) { registrar_->unregisterRoutables(deviceGUID_, own); });
+    registrar_.reset();
+    runDropped([&](tStatus2& own) { tDeviceRegistrar::unregisterDevice(deviceGUID_, own); });
+}
+
+}  // namespace nSylR100

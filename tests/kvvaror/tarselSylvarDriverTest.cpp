@@ -1,0 +1,336 @@
+#include "kvbufp/dma.h"
+#include "kvhostp/tRegisterFile.h"
+#include "kvroute2p/routing.h"
+#include "kvvaror/driver/tTarselSylvarDriver.h"
+#include "kvvaror/routables/tTarselRoutableRegistrar.h"
+#include "kvvaror/tDriverRig.h"
+
+namespace nSylR100 {
+namespace {
+
+using nKvRoute210::tPoolOfRoutingPools;
+using nSimulation::tBoard;
+using nSimulation::tModel;
+
+constexpr std::string_view kAIResources[] = {
+    "AIADC",          "AIDeviceFIFO",       "AIDMATap",    "AIImmediateTap",     "AIImmediateDMATap",
+    "AIInterruptTap", "AIScanningFrontEnd", "AISubsystem", "AITimingController", "AIWFNSCPrimitive"};
+
+TEST(tTarselSylvarDriverTest, BringsUpEveryNewerBoard) {
+    struct tCase {
+        tModel model;
+        u32 productID;
+        bool isSimulated;
+        std::string_view topography;
+        std::vector<bool> routables;  // by group: whether there is one
+    };
+    const tCase cases[] = {
+        {tModel::kR754,
+         nSylRLP100::nProductID::kPXIe_R754,
+         false,
+         "nPXIeTarselSylvar::tTopography",
+         {true, true, false, false, false}},
+        {tModel::kR784,
+         nSylRLP100::nProductID::kPCI_R784,
+         false,
+         "nTarselSylvarPCI37Pin::tTopography",
+         {true, true, true, false, false, false}},
+        {tModel::kR754,
+         nSylRLP100::nProductID::kPXIe_R754,
+         true,
+         "nPXIeTarselSylvar::tTopography",
+         {false, false, false, false, false}},
+    };
+    for (const tCase& each : cases) {
+        SCOPED_TRACE(each.topography);
+        const std::unique_ptr<tBoard> board = tBoard::create(each.model, each.productID);
+        {
+            tDriverRig rig(describe(each.isSimulated ? nullptr : board.get(), each.productID));
+            ASSERT_EQ(rig.start(), 0);
+            for (const std::string_view name : kAIResources)
+                EXPECT_EQ(rig.reserve(name), 0) << name;
+            EXPECT_EQ(rig.reserve("AIADC", 1), -88708);
+            EXPECT_EQ(rig.ask(7), tDriverRig::kID);
+            EXPECT_EQ(rig.ask(11), each.productID);
+            EXPECT_EQ(rig.ask(19), each.isSimulated);
+
+            tStatus2 status;
+            iDMAChannel* const channel =
+                nKvBufD100::tDeviceRegistrar::reserveChannel(tDriverRig::kGUID, status);
+            EXPECT_NE(channel, nullptr);
+            nKvBufD100::tDeviceRegistrar::releaseChannel(tDriverRig::kGUID, channel, status);
+
+            const auto routing = tPoolOfRoutingPools::removeDevice(tDriverRig::kGUID, status);
+            ASSERT_NE(routing, nullptr);
+            EXPECT_EQ(routing->getTopographyClassName(), each.topography);
+            EXPECT_EQ(routing->getTerminalSetsMask(), 0x1Fu);
+            std::vector<bool> routables;
+            for (const auto& group : routing->getGroups())
+                routables.push_back(group.routable != nullptr);
+            EXPECT_EQ(routables, each.routables);
+        }
+        EXPECT_TRUE(board->takeUnknownAccesses().empty());
+    }
+}
+
+// A reserver finds the primitive by the type under which the pool holds it.
+TEST(tTarselSylvarDriverTest, PoolsLendThePrimitivesOfOneBoard) {
+    tDriverRig rig;
+    ASSERT_EQ(rig.start(), 0);
+    tStatus2 status;
+    auto* const root = nKvRt100::tResourcePool::instance(status);
+    const auto take = [&]<class Primitive>(std::string_view name, Primitive*& primitive) {
+        const nKvRt100::tGeneralIdentifier identifier(tDriverRig::kGUID, name, 0);
+        auto* const typed = nKvBroker100::castTo<nKvRt120::iTypeSafeResource<Primitive*>>(
+            root->reserveResource(identifier, nullptr, status));
+        ASSERT_NE(typed, nullptr) << name;
+        primitive = typed->resource;
+        EXPECT_EQ(rig.reserve(name), -50103);
+    };
+    nSylP100::tBaseAISubsystem* subsystem = nullptr;
+    nSylP100::tBaseAITimingControllerPrimitive* engine = nullptr;
+    nSylP100::tBaseAIDMATap* dmaTap = nullptr;
+    take("AISubsystem", subsystem);
+    take("AITimingController", engine);
+    take("AIDMATap", dmaTap);
+    EXPECT_EQ(subsystem->engine.get(), engine);
+    EXPECT_EQ(subsystem->dmaTap.get(), dmaTap);
+}
+
+TEST(tTarselSylvarDriverTest, ChecksTheBlockOfAControlFirst) {
+    tDriverRig rig;
+    ASSERT_EQ(rig.start(), 0);
+    tStatus2 status;
+    nKvRt100::tFixedSizeControlParameterBlock tooShort(2, status);
+    for (const u32 code : {7, 11, 15, 19, 35}) {
+        EXPECT_EQ(rig.control(code), -50004) << code;
+        EXPECT_EQ(rig.control(code, &tooShort), -50150) << code;
+    }
+    EXPECT_EQ(tooShort.readU16(&status.code), 0);
+    EXPECT_EQ(rig.control(36), -50004);
+    EXPECT_EQ(rig.ask(15), 1);
+    for (const u32 code : {0, 4, 8, 9, 10, 14, 16, 17, 18, 20, 34, 37})
+        EXPECT_EQ(rig.ask(code), -50256) << code;
+}
+
+TEST(tTarselSylvarDriverTest, ReservesTheDeviceAndItsRouting) {
+    const auto reserveRouting = [] {
+        tStatus2 status;
+        tPoolOfRoutingPools::reserveAll(tDriverRig::kGUID, status);
+        if (status.code >= 0)
+            tPoolOfRoutingPools::releaseAll(tDriverRig::kGUID, status);
+        return status.code;
+    };
+    tDriverRig rig;
+    ASSERT_EQ(rig.start(), 0);
+    for (int round = 0; round < 2; ++round) {
+        for (int repeated = 0; repeated < 2; ++repeated) {
+            EXPECT_EQ(rig.control(12), 0);
+            EXPECT_EQ(rig.control(5), 0);
+        }
+        EXPECT_EQ(rig.reserve("AIADC"), -50103);
+        EXPECT_EQ(reserveRouting(), -50103);
+        for (int repeated = 0; repeated < 2; ++repeated) {
+            EXPECT_EQ(rig.control(13), 0);
+            EXPECT_EQ(rig.control(6), 0);
+        }
+        EXPECT_EQ(rig.reserve("AIADC"), 0);
+        EXPECT_EQ(reserveRouting(), 0);
+    }
+    // A rebuilt board has its routing free.
+    EXPECT_EQ(rig.control(5), 0);
+    EXPECT_EQ(rig.control(1), 0);
+    EXPECT_EQ(reserveRouting(), 0);
+}
+
+TEST(tTarselSylvarDriverTest, ReleasesTheWholeBoardAndTakesItBack) {
+    tDriverRig rig;
+    ASSERT_EQ(rig.start(), 0);
+    EXPECT_EQ(rig.control(3), 0);
+    for (int round = 0; round < 2; ++round) {
+        EXPECT_EQ(rig.control(2), 0);
+        EXPECT_EQ(rig.control(2), 0);
+        EXPECT_EQ(rig.reserve("AIADC"), -88708);
+        EXPECT_EQ(rig.reserveWholeDevice(), -50103);
+        tStatus2 status;
+        EXPECT_EQ(nKvBufD100::tDeviceRegistrar::reserveChannel(tDriverRig::kGUID, status), nullptr);
+        for (const u32 code : {1, 5, 6, 12, 13})
+            EXPECT_EQ(rig.control(code), -200324) << code;
+        EXPECT_EQ(rig.ask(7), tDriverRig::kID);
+
+        EXPECT_EQ(rig.control(3), 0);
+        EXPECT_EQ(rig.reserveWholeDevice(), 0);
+        EXPECT_EQ(rig.reserve("AIADC"), 0);
+    }
+    // A driver may end while its device is released.
+    EXPECT_EQ(rig.control(2), 0);
+}
+
+TEST(tTarselSylvarDriverTest, KeepsABoardThatSomebodyUses) {
+    tDriverRig rig;
+    ASSERT_EQ(rig.start(), 0);
+    tStatus2 status;
+    auto* const root = nKvRt100::tResourcePool::instance(status);
+    const nKvRt100::tGeneralIdentifier converter(tDriverRig::kGUID, "AIADC", 0);
+    root->reserveResource(converter, nullptr, status);
+    EXPECT_EQ(rig.control(2), -50103);
+    root->releaseResource(converter, nullptr, status);
+
+    // The routing is refused after the device has been reserved, which must not last.
+    EXPECT_EQ(rig.control(5), 0);
+    EXPECT_EQ(rig.control(2), -50103);
+    EXPECT_EQ(rig.reserve("AIADC"), 0);
+    EXPECT_EQ(rig.control(6), 0);
+    EXPECT_EQ(rig.control(2), 0);
+}
+
+// ---- Failures on the way up
+
+class tWithoutWindow final : public nKvHostSim::tRegisterFile {
+    u32 getSpaceSize(u32) const override { return 0; }
+};
+
+TEST(tTarselSylvarDriverTest, ReportsABoardThatDoesNotComeUp) {
+    tWithoutWindow withoutWindow;
+    nKvHostSim::tDeviceRecord unknown = describe(nullptr, 0xFFFFFFFF);
+    nKvHostSim::tDeviceRecord withoutBus = describe();
+    withoutBus.hasBus = false;
+    nKvHostSim::tDeviceRecord unmapped = describe();
+    unmapped.board = &withoutWindow;
+    const std::pair<nKvHostSim::tDeviceRecord, i32> cases[] = {
+        {unknown, -223747}, {withoutBus, -50002}, {unmapped, -50352}};
+    for (const auto& [record, code] : cases) {
+        SCOPED_TRACE(code);
+        tDriverRig rig(record);
+        EXPECT_EQ(rig.start(), code);
+        EXPECT_EQ(rig.reserve("AIADC"), -88708);
+        EXPECT_EQ(rig.ask(11), record.productID);
+        EXPECT_EQ(rig.ask(35), 0);
+        EXPECT_EQ(rig.control(5), -200324);
+        EXPECT_EQ(rig.control(2), -50004);
+        EXPECT_EQ(rig.control(1), code);
+    }
+}
+
+TEST(tTarselSylvarDriverTest, ComesUpOnceTheDeviceIsThere) {
+    tDriverRig rig;
+    nKvHostSim::setDeviceTreePresent(false);
+    EXPECT_EQ(rig.start(), -50300);
+    nKvHostSim::setDeviceTreePresent(true);
+    EXPECT_EQ(rig.ask(11), -200324);
+    EXPECT_EQ(rig.control(1), 0);
+    EXPECT_EQ(rig.ask(11), nSylRLP100::nProductID::kPXIe_R754);
+    EXPECT_EQ(rig.reserve("AIADC"), 0);
+}
+
+TEST(tTarselSylvarDriverTest, SurvivesEachRefusedAllocation) {
+    u32 allowed = 0;
+    for (i32 code = -1; code < 0; ++allowed) {
+        SCOPED_TRACE(allowed);
+        tDriverRig rig;
+        {
+            const nKvHostSim::tAllocationLimit limit(allowed);
+            code = rig.start();
+        }
+        if (code < 0) {
+            EXPECT_EQ(code, -50352);
+            const i32 rebuilt = rig.control(1);
+            EXPECT_TRUE(rebuilt == 0 || rebuilt == -50004) << "neither rebuilt nor without a driver";
+            EXPECT_EQ(rig.reserve("AIWFNSCPrimitive"), rebuilt == 0 ? 0 : -88708);
+        }
+    }
+    EXPECT_GT(allowed, 30u);
+}
+
+TEST(tTarselSylvarDriverTest, ComesUpOnceItsRegistrarCanBeCreated) {
+    using namespace nKvBroker100;
+    constexpr std::string_view kRegistrar = "nSylR100::tPXIeTarselSylvarRoutableRegistrar";
+    const tClassToken* const token = getClassToken<nKvRt100::tGUIDIdentifier>();
+    tDriverRig rig;
+    {
+        const tClassImplementation refused(kRegistrar, &refuseCreation, &refuseDestruction, token);
+        EXPECT_EQ(rig.start(), -88306);
+        EXPECT_EQ(rig.reserve("AIADC"), -88708);
+        EXPECT_EQ(rig.control(5), -50004);
+    }
+    {
+        const tClassImplementation another(kRegistrar, &createBrokerObject<nKvRt100::tGUIDIdentifier>,
+                                           &destroyBrokerObject, token);
+        EXPECT_EQ(rig.control(1), -89000);
+    }
+    EXPECT_EQ(rig.control(1), 0);
+    EXPECT_EQ(rig.reserve("AIADC"), 0);
+}
+
+TEST(tTarselSylvarDriverTest, CanBeInitializedAgain) {
+    tDriverRig rig;
+    tStatus2 status;
+    tTarselSylvarDriver driver;
+    driver.initialize(tDriverRig::kGUID, tDriverRig::kID, status);
+    driver.control(2, nullptr, nullptr, status);
+    driver.initialize(tDriverRig::kGUID, tDriverRig::kID, status);
+    driver.initialize(tDriverRig::kGUID, tDriverRig::kID, status);
+    EXPECT_EQ(status.code, 0);
+    EXPECT_EQ(rig.reserve("AIADC"), 0);
+}
+
+// ---- Devices behind the board
+
+TEST(tTarselSylvarDriverTest, KnowsTheDevicesBehindTheBoard) {
+    tDriverRig rig;
+    ASSERT_EQ(rig.start(), 0);
+    const auto add = [](u32 id, std::string_view deviceClass, u32 parentID) {
+        nKvHostSim::addDevice({.id = id,
+                               .parentID = parentID,
+                               .deviceClass = tDeviceClassFilter(deviceClass),
+                               .guid = {.data1 = id}},
+                              nullptr);
+        nKvHostSim::startDevice(id, nullptr);
+    };
+    const auto getChildren = [&] {
+        tStatus2 status;
+        std::vector<u32> children;
+        const i64 count = rig.ask(35);
+        nKvRt100::tFixedSizeControlParameterBlock out(48 * static_cast<u32>(count), status);
+        EXPECT_EQ(rig.control(36, &out), 0);
+        nKvBroker100::tBufferObjectReader reader({out.getBufferPtr(), out.getSize()});
+        for (i64 i = 0; i < count; ++i) {
+            tGUID guid;
+            guid.readExternal(reader, &status.code);
+            children.push_back(guid.words[0]);
+        }
+        EXPECT_EQ(status.code, 0);
+        return children;
+    };
+    using tIDs = std::vector<u32>;
+
+    EXPECT_EQ(getChildren(), tIDs{});
+    add(100, "qad ", tDriverRig::kID);
+    add(101, "dxev", tDriverRig::kID);
+    add(102, "qad ", 55);
+    add(103, "else", tDriverRig::kID);
+    EXPECT_EQ(getChildren(), (tIDs{100, 101}));
+    nKvHostSim::stopDevice(100, nullptr);
+    nKvHostSim::stopDevice(102, nullptr);
+    EXPECT_EQ(getChildren(), tIDs{101});
+    nKvHostSim::startDevice(100, nullptr);
+    EXPECT_EQ(getChildren(), (tIDs{101, 100}));
+
+    // Clients that ask for the second answer at once get the list of their first.
+    EXPECT_EQ(rig.ask(35), 2);
+    nKvHostSim::stopDevice(101, nullptr);
+    tStatus2 status;
+    nKvRt100::tFixedSizeControlParameterBlock tooShort(30, status), enough(96, status);
+    EXPECT_EQ(rig.control(36, &enough), 0);
+    EXPECT_EQ(rig.control(36, &tooShort), -50150);
+
+    // Devices that run before the driver does are there from the start.
+    ASSERT_EQ(rig.start(), 0);
+    EXPECT_EQ(getChildren(), tIDs{100});
+    for (const u32 id : {100, 101, 102, 103})
+        nKvHostSim::removeDevice(id);
+    EXPECT_EQ(getChildren(), tIDs{});
+}
+
+}  // namespace
+}  // namespace nSylR100
