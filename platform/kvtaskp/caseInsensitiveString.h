@@ -15,8 +15,8 @@ u32 foldCase(char16_t unit, std::array<char16_t, 3>& folded);  // 1, 2 or 3: the
 // -1, 0 or 1: the order of the folded texts.
 i32 compareIgnoreCase(std::u16string_view a, std::u16string_view b);
 bool startsWithIgnoreCase(std::u16string_view text, std::u16string_view beginning);
-// The first index from `from` on where the text starts with the pattern; -1: none. A pattern never ends
-// inside a letter: "s" is not found in "\u00DF".
+// The first index from `from` on where the text starts with the pattern; -1: none. The letter there must
+// begin the pattern as a whole: "s" is not found in "\u00DF".
 i32 findIgnoreCase(std::u16string_view text, std::size_t from, std::u16string_view pattern);
 
 }  // namespace nKvTaskS100

@@ -27,7 +27,6 @@ enum : i32 {
     kStatusNoNumber = -50175,
     kStatusNotOpened = -50204,
     kStatusNotRead = -50207,
-    kStatusNoMemory = -50352,
 };
 
 std::string_view trim(std::string_view text) {
@@ -120,7 +119,7 @@ bool tIniFile::open(const char* path, nKvDiag100::tStatus2& status) {
             parse(text);
     });
     if (!hasMemory)
-        raise(status, kStatusNoMemory, kUnit, __LINE__);
+        raise(status, nSylRLP100::kStatusNoMemory, kUnit, __LINE__);
     return status.code >= 0;
 }
 
@@ -132,11 +131,14 @@ void tIniFile::parse(std::string_view text) {
         const std::size_t length = std::min(text.find_first_of("\r\n\0"sv), text.size());
         const std::string_view line = trim(text.substr(0, length));
         text.remove_prefix(std::min(length + 1, text.size()));
-        if (!line.starts_with('['))
+        if (!line.starts_with('[')) {
             parseItem(line, section);
-        else if (const std::size_t end = line.find(']'); end != line.npos)
-            if (const std::string_view name = trim(line.substr(1, end - 1)); !name.empty())
-                section = &provide(sections_, name);
+            continue;
+        }
+        const std::size_t end = line.find(']');
+        const std::string_view name = end != line.npos ? trim(line.substr(1, end - 1)) : "";
+        if (!name.empty())
+            section = &provide(sections_, name);
     }
     for (tSection& each : sections_)
         each.items = joinParts(std::move(each.items));

@@ -23,13 +23,13 @@ tDeviceWindows::tDeviceWindows(iDevice& node, const tBusRecord& record, tStatus2
     }
     window_ = bus_->mapWindow(0, 0, 0, 0, &status.code);
     if (window_ == 0)
-        raise(status, kStatusWindowMapFailed, kUnit, __LINE__);
+        raise(status, kStatusNoMemory, kUnit, __LINE__);
     const u32 channelCount = record.hasDMAChannelMaps ? record.dmaChannelCount : 0;
     for (u32 channel = 0; channel < channelCount && status.code >= 0; ++channel) {
         const u32 window =
             bus_->mapWindow(1, 2, kFirstChannel + kChannelSize * channel, kChannelSize, &status.code);
         if (window == 0) {
-            raise(status, kStatusWindowMapFailed, kUnit, __LINE__);
+            raise(status, kStatusNoMemory, kUnit, __LINE__);
             break;
         }
         channels_.push_back({window, std::make_unique<tVELTChannel>(bus_, window, &status)});

@@ -19,7 +19,7 @@ void runAtomically(iBus* bus, tStatus2* status, Sequence&& sequence) {
         }
     };
     if (bus == nullptr) {
-        raise(status, kStatusWindowMapFailed, "runAtomically", __LINE__);
+        raise(status, kStatusNoMemory, "runAtomically", __LINE__);
         return;
     }
     tOperation operation(sequence, status);

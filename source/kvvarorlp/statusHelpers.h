@@ -17,7 +17,7 @@ enum : i32 {
     kStatusRegisterNotWritable = -50012,
     kStatusValueOutsideTable = -50150,
     kStatusValueExceeds32Bits = -50175,
-    kStatusWindowMapFailed = -50352,
+    kStatusNoMemory = -50352,
     kStatusProductNotSupported = -223747,
 };
 

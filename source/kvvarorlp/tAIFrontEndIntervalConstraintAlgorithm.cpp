@@ -62,7 +62,7 @@ void tAIFrontEndIntervalConstraintAlgorithm::compute(tStatus2& status) {
     allowedRanges_.clear();
     const auto& supported = rangeTable_.supportedRanges;
     if (!tryAllocate(nullptr, [&] { allowedRanges_.assign(supported.begin(), supported.end()); }))
-        return raise(status, kStatusWindowMapFailed, "tAIFrontEndIntervalConstraintAlgorithm", __LINE__);
+        return raise(status, kStatusNoMemory, "tAIFrontEndIntervalConstraintAlgorithm", __LINE__);
 
     for (const tIntervalConstraint& constraint : rangeTable_.constraints) {
         if (constraint.kind > kBridge)

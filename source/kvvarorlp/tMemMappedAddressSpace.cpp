@@ -14,7 +14,7 @@ tMemMappedAddressSpace::tMemMappedAddressSpace(iBus& bus, u32 selector0, u32 sel
         return;
     const u32 window = bus.mapWindow(selector0, selector1, offset, size, codeOf(status));
     if (window == 0) {
-        raise(status, kStatusWindowMapFailed, kUnit, __LINE__);
+        raise(status, kStatusNoMemory, kUnit, __LINE__);
         return;
     }
     this->bus = &bus;
@@ -29,7 +29,7 @@ void tMemMappedAddressSpace::unmap() {
 }
 
 void tMemMappedAddressSpace::reportMissing(tStatus2* status) {
-    raise(status, kStatusWindowMapFailed, kUnit, __LINE__);
+    raise(status, kStatusNoMemory, kUnit, __LINE__);
 }
 
 tRegisterWindow::tRegisterWindow(iBus* bus, u32 window, const tOrigin& origin, tStatus2* status) : bus_(bus) {
@@ -38,7 +38,7 @@ tRegisterWindow::tRegisterWindow(iBus* bus, u32 window, const tOrigin& origin, t
     if (bus != nullptr && window != 0)
         space_.base = bus->getWindowAddress(window, codeOf(status));
     if (space_.base == 0)
-        raise(status, kStatusWindowMapFailed, origin.unit, __LINE__, origin.component);
+        raise(status, kStatusNoMemory, origin.unit, __LINE__, origin.component);
 }
 
 tRegisterWindow::tRegisterWindow(u32 deviceID, u64 offset, u64 size, const tOrigin& origin,

@@ -19,7 +19,6 @@ enum : i32 {
     kStatusTargetTooSmall = -52019,
     kStatusNotNarrow = -200810,
     kStatusNotWide = -200811,
-    kStatusNoMemory = -50352,
 };
 
 u32 getCodePage(u32 language) {

@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "kvvarop/steps.h"
+#include "kvvarorlp/steps.h"
 
 namespace nSylP100 {
 

@@ -12,7 +12,7 @@ void tBaseAISubsystem::callTap(tBaseAISubsystem& all, tStatus2& status) {
 }
 
 // clang-format off
-const std::array<tStep<tBaseAISubsystem>, 6> tBaseAISubsystem::kCommit{{
+const std::array<nSylRLP100::tStep<tBaseAISubsystem>, 6> tBaseAISubsystem::kCommit{{
     {callTap<&iAITap::attach>,                                   callTap<&iAITap::detach>},
     {[](auto& all, auto& status) { all.frontEnd->commit(status); },  [](auto& all, auto& status) { all.frontEnd->uncommit(status); }},
     {[](auto& all, auto& status) { all.engine->commit(status); },    [](auto& all, auto& status) { all.engine->uncommit(status); }},
@@ -21,7 +21,7 @@ const std::array<tStep<tBaseAISubsystem>, 6> tBaseAISubsystem::kCommit{{
     {callTap<&iAITap::commit>,                                   callTap<&iAITap::uncommit>},
 }};
 
-const std::array<tStep<tBaseAISubsystem>, 4> tBaseAISubsystem::kArm{{
+const std::array<nSylRLP100::tStep<tBaseAISubsystem>, 4> tBaseAISubsystem::kArm{{
     {callTap<&iAITap::arm>,                                      callTap<&iAITap::disarm>},
     {[](auto& all, auto& status) { all.fifo->arm(status); },         [](auto& all, auto& status) { all.fifo->disarm(status); }},
     {[](auto& all, auto& status) { all.converter->arm(status); },    [](auto& all, auto& status) { all.converter->disarm(status); }},
@@ -37,7 +37,7 @@ tBaseAISubsystem::~tBaseAISubsystem() {
 
 void tBaseAISubsystem::commitAll(tStatus2& status) {
     activeTap_ = findReservedTap();
-    runSteps<tBaseAISubsystem>(*this, kCommit, status);
+    nSylRLP100::runSteps<tBaseAISubsystem>(*this, kCommit, status);
 }
 
 void tBaseAISubsystem::armAll(tStatus2& status) {
@@ -46,7 +46,7 @@ void tBaseAISubsystem::armAll(tStatus2& status) {
     frontEnd->prepareRun(status);
     fifo->clear(status);
     engine->reprogramIfNeeded(status);
-    runSteps<tBaseAISubsystem>(*this, kArm, status);
+    nSylRLP100::runSteps<tBaseAISubsystem>(*this, kArm, status);
 }
 
 void tBaseAISubsystem::finishRecord(tStatus2& status) {
@@ -56,11 +56,11 @@ void tBaseAISubsystem::finishRecord(tStatus2& status) {
 }
 
 void tBaseAISubsystem::disarmAll(tStatus2& status) {
-    unwindFrom<tBaseAISubsystem>(kArm.size(), *this, kArm, status);
+    nSylRLP100::unwindFrom<tBaseAISubsystem>(kArm.size(), *this, kArm, status);
 }
 
 void tBaseAISubsystem::uncommitAll(tStatus2& status) {
-    unwindFrom<tBaseAISubsystem>(kCommit.size(), *this, kCommit, status);
+    nSylRLP100::unwindFrom<tBaseAISubsystem>(kCommit.size(), *this, kCommit, status);
 }
 
 iAITap* tBaseAISubsystem::findReservedTap() const {

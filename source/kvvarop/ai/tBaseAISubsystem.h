@@ -37,8 +37,8 @@ class tBaseAISubsystem {
     std::unique_ptr<tBaseAIInterruptTap> interruptTap;
 
   private:
-    static const std::array<tStep<tBaseAISubsystem>, 6> kCommit;
-    static const std::array<tStep<tBaseAISubsystem>, 4> kArm;
+    static const std::array<nSylRLP100::tStep<tBaseAISubsystem>, 6> kCommit;
+    static const std::array<nSylRLP100::tStep<tBaseAISubsystem>, 4> kArm;
     template <void (iAITap::*kOperation)(nKvDiag100::tStatus2&)>
     static void callTap(tBaseAISubsystem& all, nKvDiag100::tStatus2& status);
     iAITap* findReservedTap() const;

@@ -5,7 +5,7 @@
 
 #include "kvvarorlp/statusHelpers.h"
 
-namespace nSylP100 {
+namespace nSylRLP100 {
 
 // What is done in several steps is undone by the same list, last step first.
 template <class Owner>
@@ -20,7 +20,7 @@ template <class Undo>
 void undoInReverse(std::size_t count, nKvDiag100::tStatus2& status, Undo undo) {
     while (count > 0) {
         --count;
-        nSylRLP100::runMerged(status, [&](nKvDiag100::tStatus2& own) { undo(count, own); });
+        runMerged(status, [&](nKvDiag100::tStatus2& own) { undo(count, own); });
     }
 }
 
@@ -29,7 +29,7 @@ template <class Run, class Undo>
 void runInOrder(std::size_t count, nKvDiag100::tStatus2& status, Run run, Undo undo) {
     for (std::size_t done = 0; done < count && status.code >= 0; ++done) {
         run(done, status);
-        nSylRLP100::undoOnError(status, [&](nKvDiag100::tStatus2& own) { undoInReverse(done, own, undo); });
+        undoOnError(status, [&](nKvDiag100::tStatus2& own) { undoInReverse(done, own, undo); });
     }
 }
 
@@ -48,4 +48,4 @@ void runSteps(Owner& owner, std::span<const tStep<Owner>> steps, nKvDiag100::tSt
         [&](std::size_t step, nKvDiag100::tStatus2& own) { steps[step].undo(owner, own); });
 }
 
-}  // namespace nSylP100
+}  // namespace nSylRLP100
