@@ -1,6 +1,8 @@
 #pragma once
 
 #include <array>
+#include <bit>
+#include <concepts>
 #include <cstddef>
 #include <memory>
 #include <span>
@@ -310,7 +312,9 @@ class tGUID {
 
     constexpr tGUID() = default;
     constexpr explicit tGUID(const std::array<u32, 4>& words) : words(words) {}
-    tGUID(const tHostGUID& guid);
+    // The same 16 bytes. A template, so that braces always mean words.
+    template <std::same_as<tHostGUID> HostGUID>
+    constexpr tGUID(const HostGUID& guid) : words(std::bit_cast<std::array<u32, 4>>(guid)) {}
 
     bool operator==(const tGUID&) const = default;
     bool isValid() const { return words != std::array<u32, 4>{}; }

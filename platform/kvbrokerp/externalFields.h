@@ -81,6 +81,9 @@ inline void writeValue(f64 value, iObjectWriter& writer, i32* code) {
 inline void writeValue(const std::string& value, iObjectWriter& writer, i32* code) {
     writer.writeString(value, code);
 }
+inline void writeValue(const std::u16string& value, iObjectWriter& writer, i32* code) {
+    writer.writeWideString(value, code);
+}
 inline void writeValue(const tHostTimeAbsolute& value, iObjectWriter& writer, i32* code) {
     for (auto word = value.words.rbegin(); word != value.words.rend(); ++word)
         writer.writeU32(*word, code);
@@ -131,6 +134,9 @@ inline void readValue(f64& value, iObjectReader& reader, i32* code) {
 }
 inline void readValue(std::string& value, iObjectReader& reader, i32* code) {
     keepRead(value, reader.readString(code), code);
+}
+inline void readValue(std::u16string& value, iObjectReader& reader, i32* code) {
+    keepRead(value, reader.readWideString(code), code);
 }
 inline void readValue(tHostTimeAbsolute& value, iObjectReader& reader, i32* code) {
     tHostTimeAbsolute time;
@@ -201,5 +207,27 @@ void readFields(Record& record, iObjectReader& reader, i32* code) {
         },
         Record::listFields(record));
 }
+
+template <class Record>
+bool haveEqualFields(const Record& first, const Record& second) {
+    return Record::listFields(first) == Record::listFields(second);
+}
+
+// Makes a broker object of a class that lists its fields. Copies come from the class's own constructor, so it
+// needs no registration.
+template <class Object, class Base>
+class tListedObject : public Base {
+  public:
+    std::unique_ptr<iCloneable> clone(i32* code) const override {
+        return copyObject(static_cast<const Object&>(*this), code);
+    }
+    void writeExternal(iObjectWriter& writer, i32* code) const override {
+        writeFields(static_cast<const Object&>(*this), writer, code);
+    }
+    void readExternal(iObjectReader& reader, i32* code) override {
+        i32 own = 0;
+        readFields(static_cast<Object&>(*this), reader, code != nullptr ? code : &own);
+    }
+};
 
 }  // namespace nKvBroker100

@@ -1,12 +1,8 @@
-#include <bit>
 #include <cstdio>
 
 #include "kvbrokerp/broker.h"
-#include "kvhostp/hostInfo.h"
 
 namespace nKvBroker100 {
-
-tGUID::tGUID(const tHostGUID& guid) : words(std::bit_cast<std::array<u32, 4>>(guid)) {}
 
 std::string tGUID::toString() const {
     auto byte = [&](u32 word, u32 index) { return words[word] >> 8 * index & 0xFF; };

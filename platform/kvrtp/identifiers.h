@@ -3,7 +3,7 @@
 #include <string>
 #include <string_view>
 
-#include "kvbrokerp/broker.h"
+#include "kvbrokerp/externalFields.h"
 #include "kvdiagp/status.h"
 
 namespace nKvRt100 {
@@ -28,44 +28,53 @@ class iResourceIdentifier : public virtual nKvBroker100::iCloneableExternalizabl
     tNext next_;
 };
 
+// Equal to identifiers of its own class with the same fields. Setters store only on a clean status.
+template <class Identifier>
+class tListedIdentifier : public nKvBroker100::tListedObject<Identifier, iResourceIdentifier> {
+  public:
+    u32 equalTo(const iResourceIdentifier& other) const override {
+        const auto* same = nKvBroker100::castTo<const Identifier>(&other);
+        return same != nullptr && static_cast<const Identifier&>(*this) == *same;
+    }
+    friend bool operator==(const Identifier& first, const Identifier& second) {
+        return nKvBroker100::haveEqualFields(first, second);
+    }
+};
+
 // A device. Equal to every GUID identifier and general identifier of this GUID.
-class tGUIDIdentifier : public iResourceIdentifier {
+class tGUIDIdentifier : public tListedIdentifier<tGUIDIdentifier> {
   public:
     tGUIDIdentifier() = default;
-    explicit tGUIDIdentifier(const nKvBroker100::tGUID& guid);
-    const nKvBroker100::tGUID& getGUID() const;
-    void setGUID(const nKvBroker100::tGUID& guid, nKvDiag100::tStatus2& status);
-    bool operator==(const tGUIDIdentifier& other) const;
+    explicit tGUIDIdentifier(const nKvBroker100::tGUID& guid) : guid_(guid) {}
+    static auto listFields(auto& r) { return nKvBroker100::fields(r.guid_); }
 
-    u32 getHashCode() const override;
+    const nKvBroker100::tGUID& getGUID() const { return guid_; }
+    void setGUID(const nKvBroker100::tGUID& guid, nKvDiag100::tStatus2& status);
+
+    u32 getHashCode() const override { return guid_.getHashCode(); }
     u32 equalTo(const iResourceIdentifier& other) const override;
-    std::unique_ptr<nKvBroker100::iCloneable> clone(i32* code) const override;
-    void writeExternal(nKvBroker100::iObjectWriter& writer, i32* code) const override;
-    void readExternal(nKvBroker100::iObjectReader& reader, i32* code) override;
 
   private:
     nKvBroker100::tGUID guid_;
 };
 
 // A resource of a device.
-class tGeneralIdentifier : public iResourceIdentifier {
+class tGeneralIdentifier : public tListedIdentifier<tGeneralIdentifier> {
   public:
     tGeneralIdentifier() = default;
-    tGeneralIdentifier(const nKvBroker100::tGUID& device, std::string_view name, u32 number);
-    const nKvBroker100::tGUID& getDeviceGUID() const;
-    const std::string& getName() const;
-    u32 getNumber() const;
+    tGeneralIdentifier(const nKvBroker100::tGUID& device, std::string_view name, u32 number)
+        : device_(device), name_(name), number_(number) {}
+    static auto listFields(auto& r) { return nKvBroker100::fields(r.device_, r.name_, r.number_); }
+
+    const nKvBroker100::tGUID& getDeviceGUID() const { return device_; }
+    const std::string& getName() const { return name_; }
+    u32 getNumber() const { return number_; }
     void setDeviceGUID(const nKvBroker100::tGUID& device, nKvDiag100::tStatus2& status);
     void setGUIDIdentifier(const tGUIDIdentifier& device, nKvDiag100::tStatus2& status);
     void setName(std::string_view name, nKvDiag100::tStatus2& status);
     void setNumber(u32 number, nKvDiag100::tStatus2& status);
-    bool operator==(const tGeneralIdentifier& other) const;
 
-    u32 getHashCode() const override;
-    u32 equalTo(const iResourceIdentifier& other) const override;
-    std::unique_ptr<nKvBroker100::iCloneable> clone(i32* code) const override;
-    void writeExternal(nKvBroker100::iObjectWriter& writer, i32* code) const override;
-    void readExternal(nKvBroker100::iObjectReader& reader, i32* code) override;
+    u32 getHashCode() const override { return device_.getHashCode(); }
 
   private:
     nKvBroker100::tGUID device_;
@@ -73,56 +82,47 @@ class tGeneralIdentifier : public iResourceIdentifier {
     u32 number_ = 0;
 };
 
-class tStringIdentifier : public iResourceIdentifier {
+class tStringIdentifier : public tListedIdentifier<tStringIdentifier> {
   public:
     tStringIdentifier() = default;
-    explicit tStringIdentifier(std::string_view name);
-    const std::string& getName() const;
+    explicit tStringIdentifier(std::string_view name) : name_(name) {}
+    static auto listFields(auto& r) { return nKvBroker100::fields(r.name_); }
+
+    const std::string& getName() const { return name_; }
     void setName(std::string_view name, nKvDiag100::tStatus2& status);
-    bool operator==(const tStringIdentifier& other) const;
 
     u32 getHashCode() const override;
-    u32 equalTo(const iResourceIdentifier& other) const override;
-    std::unique_ptr<nKvBroker100::iCloneable> clone(i32* code) const override;
-    void writeExternal(nKvBroker100::iObjectWriter& writer, i32* code) const override;
-    void readExternal(nKvBroker100::iObjectReader& reader, i32* code) override;
 
   private:
     std::string name_;
 };
 
-class tNumberIdentifier : public iResourceIdentifier {
+class tNumberIdentifier : public tListedIdentifier<tNumberIdentifier> {
   public:
     tNumberIdentifier() = default;
-    explicit tNumberIdentifier(u32 number);
-    u32 getNumber() const;
-    void setNumber(u32 number, nKvDiag100::tStatus2& status);
-    bool operator==(const tNumberIdentifier& other) const;
+    explicit tNumberIdentifier(u32 number) : number_(number) {}
+    static auto listFields(auto& r) { return nKvBroker100::fields(r.number_); }
 
-    u32 getHashCode() const override;
-    u32 equalTo(const iResourceIdentifier& other) const override;
-    std::unique_ptr<nKvBroker100::iCloneable> clone(i32* code) const override;
-    void writeExternal(nKvBroker100::iObjectWriter& writer, i32* code) const override;
-    void readExternal(nKvBroker100::iObjectReader& reader, i32* code) override;
+    u32 getNumber() const { return number_; }
+    void setNumber(u32 number, nKvDiag100::tStatus2& status);
+
+    u32 getHashCode() const override { return number_; }
 
   private:
     u32 number_ = 0;
 };
 
-// Some lines of a port. Equal only to an identifier of the same class and mask.
-class tMaskedIdentifier : public iResourceIdentifier {
+// Some lines of a port. Not equal to a descendant's.
+class tMaskedIdentifier : public tListedIdentifier<tMaskedIdentifier> {
   public:
     tMaskedIdentifier() = default;
-    explicit tMaskedIdentifier(u32 mask);
-    u32 getMask() const;
-    void setMask(u32 mask, nKvDiag100::tStatus2& status);
-    bool operator==(const tMaskedIdentifier& other) const;
+    explicit tMaskedIdentifier(u32 mask) : mask_(mask) {}
+    static auto listFields(auto& r) { return nKvBroker100::fields(r.mask_); }
 
-    u32 getHashCode() const override;
+    u32 getMask() const { return mask_; }
+
+    u32 getHashCode() const override { return mask_; }
     u32 equalTo(const iResourceIdentifier& other) const override;
-    std::unique_ptr<nKvBroker100::iCloneable> clone(i32* code) const override;
-    void writeExternal(nKvBroker100::iObjectWriter& writer, i32* code) const override;
-    void readExternal(nKvBroker100::iObjectReader& reader, i32* code) override;
 
   private:
     u32 mask_ = 0;
