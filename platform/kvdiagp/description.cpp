@@ -45,40 +45,6 @@ std::u16string translate(const T& value, const iReportableTranslator& translator
         return print(value);
 }
 
-// How the value types travel: one operation each.
-template <class T>
-struct tOperations;
-template <>
-struct tOperations<i32> {
-    static constexpr auto write = &iObjectWriter::writeI32;
-    static constexpr auto read = &iObjectReader::readI32;
-};
-template <>
-struct tOperations<u32> {
-    static constexpr auto write = &iObjectWriter::writeU32;
-    static constexpr auto read = &iObjectReader::readU32;
-};
-template <>
-struct tOperations<u64> {
-    static constexpr auto write = &iObjectWriter::writeU64;
-    static constexpr auto read = &iObjectReader::readU64;
-};
-template <>
-struct tOperations<f64> {
-    static constexpr auto write = &iObjectWriter::writeF64;
-    static constexpr auto read = &iObjectReader::readF64;
-};
-template <>
-struct tOperations<std::string> {
-    static constexpr auto write = &iObjectWriter::writeString;
-    static constexpr auto read = &iObjectReader::readString;
-};
-template <>
-struct tOperations<std::u16string> {
-    static constexpr auto write = &iObjectWriter::writeWideString;
-    static constexpr auto read = &iObjectReader::readWideString;
-};
-
 // Runs a translation; without memory for it the text is empty.
 template <class F>
 std::u16string makeText(tStatus2& status, F&& make) {
@@ -192,12 +158,6 @@ tIntrinsicTypeReportable<T>::tIntrinsicTypeReportable(std::vector<T> values, tSt
 }
 
 template <class T>
-bool tIntrinsicTypeReportable<T>::isEqual(const iVariantReportable& other) const {
-    auto* same = castTo<const tIntrinsicTypeReportable>(&other);
-    return same != nullptr && same->values_ == values_;
-}
-
-template <class T>
 std::u16string tIntrinsicTypeReportable<T>::toString(const iReportableTranslator& translator,
                                                      tStatus2& status) const {
     return makeText(status, [&] {
@@ -211,31 +171,6 @@ std::u16string tIntrinsicTypeReportable<T>::toString(const iReportableTranslator
     });
 }
 
-template <class T>
-std::unique_ptr<iCloneable> tIntrinsicTypeReportable<T>::clone(i32* code) const {
-    return nKvBroker100::copyObject(*this, code);
-}
-
-template <class T>
-void tIntrinsicTypeReportable<T>::writeExternal(iObjectWriter& writer, i32* code) const {
-    writer.writeU32(static_cast<u32>(values_.size()), code);
-    for (const T& value : values_)
-        (writer.*tOperations<T>::write)(value, code);
-}
-
-template <class T>
-void tIntrinsicTypeReportable<T>::readExternal(iObjectReader& reader, i32* code) {
-    if (hasFailed(code))
-        return;
-    i32 ownCode = 0;
-    std::vector<T> values;
-    for (u32 left = readCount(reader, &ownCode); left > 0 && !hasFailed(&ownCode); --left)
-        tryAllocate(&ownCode, [&] { values.push_back((reader.*tOperations<T>::read)(&ownCode)); });
-    if (!hasFailed(&ownCode))
-        values_ = std::move(values);
-    setCode(code, ownCode);
-}
-
 template class tIntrinsicTypeReportable<i32>;
 template class tIntrinsicTypeReportable<u32>;
 template class tIntrinsicTypeReportable<u64>;
@@ -243,30 +178,8 @@ template class tIntrinsicTypeReportable<f64>;
 template class tIntrinsicTypeReportable<std::string>;
 template class tIntrinsicTypeReportable<std::u16string>;
 
-bool tGUIDReportable::isEqual(const iVariantReportable& other) const {
-    auto* same = castTo<const tGUIDReportable>(&other);
-    return same != nullptr && same->guid_ == guid_;
-}
-
 std::u16string tGUIDReportable::toString(const iReportableTranslator& translator, tStatus2& status) const {
     return makeText(status, [&] { return translator.translateDevice(guid_); });
-}
-
-std::unique_ptr<iCloneable> tGUIDReportable::clone(i32* code) const {
-    return nKvBroker100::copyObject(*this, code);
-}
-
-void tGUIDReportable::writeExternal(iObjectWriter& writer, i32* code) const {
-    guid_.writeExternal(writer, code);
-}
-
-void tGUIDReportable::readExternal(iObjectReader& reader, i32* code) {
-    guid_.readExternal(reader, code);
-}
-
-bool tPropertyIDReportable::isEqual(const iVariantReportable& other) const {
-    auto* same = castTo<const tPropertyIDReportable>(&other);
-    return same != nullptr && same->attributeID_ == attributeID_;
 }
 
 std::u16string tPropertyIDReportable::toString(const iReportableTranslator& translator,
@@ -274,40 +187,9 @@ std::u16string tPropertyIDReportable::toString(const iReportableTranslator& tran
     return makeText(status, [&] { return translator.translateAttribute(attributeID_); });
 }
 
-std::unique_ptr<iCloneable> tPropertyIDReportable::clone(i32* code) const {
-    return nKvBroker100::copyObject(*this, code);
-}
-
-void tPropertyIDReportable::writeExternal(iObjectWriter& writer, i32* code) const {
-    writer.writeI32(attributeID_, code);
-}
-
-void tPropertyIDReportable::readExternal(iObjectReader& reader, i32* code) {
-    attributeID_ = reader.readI32(code);
-}
-
-bool tEnumPropertyReportable::isEqual(const iVariantReportable& other) const {
-    auto* same = castTo<const tEnumPropertyReportable>(&other);
-    return same != nullptr && same->attributeID_ == attributeID_ && same->value_ == value_;
-}
-
 std::u16string tEnumPropertyReportable::toString(const iReportableTranslator& translator,
                                                  tStatus2& status) const {
     return makeText(status, [&] { return translator.translateAttributeValue(attributeID_, value_); });
-}
-
-std::unique_ptr<iCloneable> tEnumPropertyReportable::clone(i32* code) const {
-    return nKvBroker100::copyObject(*this, code);
-}
-
-void tEnumPropertyReportable::writeExternal(iObjectWriter& writer, i32* code) const {
-    writer.writeI32(attributeID_, code);
-    writer.writeI32(value_, code);
-}
-
-void tEnumPropertyReportable::readExternal(iObjectReader& reader, i32* code) {
-    attributeID_ = reader.readI32(code);
-    value_ = reader.readI32(code);
 }
 
 tStatus2Description::tStatus2Description(const tStatus2Description& other)

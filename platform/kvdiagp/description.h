@@ -6,7 +6,7 @@
 #include <type_traits>
 #include <vector>
 
-#include "kvbrokerp/broker.h"
+#include "kvbrokerp/externalFields.h"
 #include "kvdiagp/status.h"
 
 namespace nKvDiag100 {
@@ -61,69 +61,67 @@ class iVariantReportable : public virtual nKvBroker100::iCloneableExternalizable
     virtual std::u16string toString(const iReportableTranslator& translator, tStatus2& status) const = 0;
 };
 
+// The report values are equal when class and fields are.
+template <class Value>
+class tListedReportable : public nKvBroker100::tListedObject<Value, iVariantReportable> {
+  public:
+    bool isEqual(const iVariantReportable& other) const override {
+        const auto* same = nKvBroker100::castTo<const Value>(&other);
+        return same != nullptr && nKvBroker100::haveEqualFields(static_cast<const Value&>(*this), *same);
+    }
+};
+
 // A list of values, mostly of one. T: i32, u32, u64, f64, std::string, std::u16string.
 template <class T>
-class tIntrinsicTypeReportable : public virtual iVariantReportable {
+class tIntrinsicTypeReportable : public tListedReportable<tIntrinsicTypeReportable<T>> {
   public:
     tIntrinsicTypeReportable() = default;
     tIntrinsicTypeReportable(const T& value, tStatus2& status);
     tIntrinsicTypeReportable(std::vector<T> values, tStatus2& status);
-    const std::vector<T>& getValues() const { return values_; }
+    static auto listFields(auto& r) { return nKvBroker100::fields(r.values_); }
 
-    bool isEqual(const iVariantReportable& other) const override;
+    const std::vector<T>& getValues() const { return values_; }
     std::u16string toString(const iReportableTranslator& translator, tStatus2& status) const override;
-    std::unique_ptr<nKvBroker100::iCloneable> clone(i32* code) const override;
-    void writeExternal(nKvBroker100::iObjectWriter& writer, i32* code) const override;
-    void readExternal(nKvBroker100::iObjectReader& reader, i32* code) override;
 
   private:
     std::vector<T> values_;
 };
 
-class tGUIDReportable : public virtual iVariantReportable {
+class tGUIDReportable : public tListedReportable<tGUIDReportable> {
   public:
     tGUIDReportable() = default;
     explicit tGUIDReportable(const nKvBroker100::tGUID& guid) : guid_(guid) {}
-    const nKvBroker100::tGUID& getValue() const { return guid_; }
+    static auto listFields(auto& r) { return nKvBroker100::fields(r.guid_); }
 
-    bool isEqual(const iVariantReportable& other) const override;
+    const nKvBroker100::tGUID& getValue() const { return guid_; }
     std::u16string toString(const iReportableTranslator& translator, tStatus2& status) const override;
-    std::unique_ptr<nKvBroker100::iCloneable> clone(i32* code) const override;
-    void writeExternal(nKvBroker100::iObjectWriter& writer, i32* code) const override;
-    void readExternal(nKvBroker100::iObjectReader& reader, i32* code) override;
 
   private:
     nKvBroker100::tGUID guid_;
 };
 
-class tPropertyIDReportable : public virtual iVariantReportable {
+class tPropertyIDReportable : public tListedReportable<tPropertyIDReportable> {
   public:
     tPropertyIDReportable() = default;
     explicit tPropertyIDReportable(i32 attributeID) : attributeID_(attributeID) {}
-    i32 getValue() const { return attributeID_; }
+    static auto listFields(auto& r) { return nKvBroker100::fields(r.attributeID_); }
 
-    bool isEqual(const iVariantReportable& other) const override;
+    i32 getValue() const { return attributeID_; }
     std::u16string toString(const iReportableTranslator& translator, tStatus2& status) const override;
-    std::unique_ptr<nKvBroker100::iCloneable> clone(i32* code) const override;
-    void writeExternal(nKvBroker100::iObjectWriter& writer, i32* code) const override;
-    void readExternal(nKvBroker100::iObjectReader& reader, i32* code) override;
 
   private:
     i32 attributeID_ = 0;
 };
 
-class tEnumPropertyReportable : public virtual iVariantReportable {
+class tEnumPropertyReportable : public tListedReportable<tEnumPropertyReportable> {
   public:
     tEnumPropertyReportable() = default;
     tEnumPropertyReportable(i32 attributeID, i32 value) : attributeID_(attributeID), value_(value) {}
+    static auto listFields(auto& r) { return nKvBroker100::fields(r.attributeID_, r.value_); }
+
     i32 getAttributeID() const { return attributeID_; }
     i32 getValue() const { return value_; }
-
-    bool isEqual(const iVariantReportable& other) const override;
     std::u16string toString(const iReportableTranslator& translator, tStatus2& status) const override;
-    std::unique_ptr<nKvBroker100::iCloneable> clone(i32* code) const override;
-    void writeExternal(nKvBroker100::iObjectWriter& writer, i32* code) const override;
-    void readExternal(nKvBroker100::iObjectReader& reader, i32* code) override;
 
   private:
     i32 attributeID_ = 0;

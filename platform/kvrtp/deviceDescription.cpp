@@ -20,16 +20,4 @@ const nKvBroker100::tGUID* tStatus2DescriptionDeviceGUID::getDeviceGUID() const 
     return &deviceGUID_;
 }
 
-std::unique_ptr<nKvBroker100::iCloneable> tStatus2DescriptionDeviceGUID::clone(i32* code) const {
-    return nKvBroker100::copyObject(*this, code);
-}
-
-void tStatus2DescriptionDeviceGUID::writeExternal(nKvBroker100::iObjectWriter& writer, i32* code) const {
-    deviceGUID_.writeExternal(writer, code);
-}
-
-void tStatus2DescriptionDeviceGUID::readExternal(nKvBroker100::iObjectReader& reader, i32* code) {
-    deviceGUID_.readExternal(reader, code);
-}
-
 }  // namespace nKvRt110
