@@ -150,10 +150,10 @@ TEST(interrupts, everyEnabledEventRaisesTheLineAtItsTimeWithoutAnAccess) {
         tRig rig;
         tFirstInterrupt line(rig);
         rig.setScanList({0});
-        rig.write16(0x192, c.enableA);
+        c.start(rig);
+        rig.write16(0x192, c.enableA);  // not before: an empty FIFO asks for samples
         rig.write16(0x196, c.enableB);
         rig.write16(0x176, 1 << 11 | 1 << 15);
-        c.start(rig);
         rig.time.advance(20 * kMillisecond);
         EXPECT_EQ(line.time, c.time);
     }
