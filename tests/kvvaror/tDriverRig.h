@@ -9,6 +9,7 @@
 #include "kvrtp/resourcePools.h"
 #include "kvvarorlp/productIDs.h"
 #include "simulation/tBoard.h"
+#include "tAITask.h"
 
 namespace nSylR100 {
 
@@ -30,7 +31,7 @@ inline nKvHostSim::tDeviceRecord describe(nSimulation::tBoard* board = nullptr,
 class tDriverRig {
   public:
     static constexpr u32 kID = 12;
-    static constexpr tGUID kGUID{std::array<u32, 4>{0x754, 1, 2, 3}};
+    static constexpr tGUID kGUID = tAIDevice::kGUID;  // a tAITask finds it
 
     explicit tDriverRig(nKvHostSim::tDeviceRecord record = describe()) {
         record.id = kID;

@@ -29,12 +29,12 @@ TEST(tTarselSylvarDriverTest, BringsUpEveryNewerBoard) {
          nSylRLP100::nProductID::kPXIe_R754,
          false,
          "nPXIeTarselSylvar::tTopography",
-         {true, true, false, false, false}},
+         {true, true, false, true, false}},
         {tModel::kR784,
          nSylRLP100::nProductID::kPCI_R784,
          false,
          "nTarselSylvarPCI37Pin::tTopography",
-         {true, true, true, false, false, false}},
+         {true, true, true, false, true, false}},
         {tModel::kR754,
          nSylRLP100::nProductID::kPXIe_R754,
          true,
@@ -95,6 +95,26 @@ TEST(tTarselSylvarDriverTest, PoolsLendThePrimitivesOfOneBoard) {
     take("AIDMATap", dmaTap);
     EXPECT_EQ(subsystem->engine.get(), engine);
     EXPECT_EQ(subsystem->dmaTap.get(), dmaTap);
+}
+
+TEST(tTarselSylvarDriverTest, EndsATaskBeforeTheBoardIsRebuilt) {
+    const nKvHostSim::tVirtualTime time;
+    const auto board = tBoard::create(tModel::kR754, nSylRLP100::nProductID::kPXIe_R754);
+    board->setRamp(true);
+    tDriverRig rig(describe(board.get()));
+    ASSERT_EQ(rig.start(), 0);
+    tAITask task(tAITask::kByDMA, 4, 1000);
+    for (int round = 0; round < 2; ++round) {
+        ASSERT_EQ(task.bringUp(), 0);
+        EXPECT_EQ(task.commit(), 0);
+        EXPECT_EQ(task.start(), 0);
+        task.next = 0;
+        EXPECT_EQ(task.readRamp(500), 500u);
+
+        EXPECT_EQ(rig.control(1), 0);
+        EXPECT_EQ(task.control(tAITask::kSubsystem, nKvRt100::kControlStop), -88709);
+    }
+    EXPECT_TRUE(board->takeUnknownAccesses().empty());
 }
 
 TEST(tTarselSylvarDriverTest, ChecksTheBlockOfAControlFirst) {

@@ -16,6 +16,8 @@ tTarselSylvarDevice::tTarselSylvarDevice(iDevice& node, const nKvBroker100::tGUI
     ai = tryMake<tTarselSylvarAISubsystem>(&status.code, *descriptor, *bus, status);
     bus->getMap()->setField(kBoardClockEnable1, 1, &status);
     bus->getMap()->writeField(kBoardClockEnable2, 1, &status);
+    if (descriptor->hasPLL)
+        pll = tryMake<tTarselPLLPrimitive>(&status.code, *bus->getMap());
 }
 
 }  // namespace nSylP100

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "kvvarop/ai/tarsel/tTarselSylvarAISubsystem.h"
+#include "kvvarop/tarsel/tTarselPLLPrimitive.h"
 
 namespace nSylP100 {
 
@@ -13,6 +14,7 @@ class tTarselSylvarDevice {
     const nSylRLP100::tBoardDescriptor* descriptor = nullptr;
     std::unique_ptr<tTarselSylvarBus> bus;
     std::unique_ptr<tTarselSylvarAISubsystem> ai;
+    std::unique_ptr<tTarselPLLPrimitive> pll;  // null on a board without one
 };
 
 }  // namespace nSylP100

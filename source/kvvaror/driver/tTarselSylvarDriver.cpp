@@ -100,18 +100,18 @@ struct tTarselSylvarDriver::tControl {
 
 // clang-format off
 constexpr std::array<tTarselSylvarDriver::tControl, 13> tTarselSylvarDriver::kControls{{
-    { 1, tControl::kNoAnswer, tControl::runUnlessReleased<&tTarselSylvarDriver::rebuild>},
-    { 2, tControl::kNoAnswer, tControl::run<&tTarselSylvarDriver::enterReleasedMode>},
-    { 3, tControl::kNoAnswer, tControl::run<&tTarselSylvarDriver::leaveReleasedMode>},
-    { 5, tControl::kNoAnswer, tControl::runUnlessReleased<&tTarselSylvarDriver::reserveRouting>},
-    { 6, tControl::kNoAnswer, tControl::runUnlessReleased<&tTarselSylvarDriver::releaseRouting>},
-    { 7, 4,                   tControl::answer<&tTarselSylvarDriver::getDeviceID>},
-    {11, 4,                   tControl::answer<&tTarselSylvarDriver::getProductID>},
-    {12, tControl::kNoAnswer, tControl::runUnlessReleased<&tTarselSylvarDriver::reserveDevice>},
-    {13, tControl::kNoAnswer, tControl::runUnlessReleased<&tTarselSylvarDriver::releaseDevice>},
-    {15, 4,                   tControl::answer<&tTarselSylvarDriver::isNewerGeneration>},
-    {19, 4,                   tControl::answer<&tTarselSylvarDriver::isSimulated>},
-    {35, 4,                   tControl::answer<&tTarselSylvarDriver::countChildDevices>},
+    { 1, tControl::kNoAnswer, tControl::runUnlessReleased<&tThis::rebuild>},
+    { 2, tControl::kNoAnswer, tControl::run<&tThis::enterReleasedMode>},
+    { 3, tControl::kNoAnswer, tControl::run<&tThis::leaveReleasedMode>},
+    { 5, tControl::kNoAnswer, tControl::runUnlessReleased<&tThis::reserveRouting>},
+    { 6, tControl::kNoAnswer, tControl::runUnlessReleased<&tThis::releaseRouting>},
+    { 7, 4,                   tControl::answer<&tThis::getDeviceID>},
+    {11, 4,                   tControl::answer<&tThis::getProductID>},
+    {12, tControl::kNoAnswer, tControl::runUnlessReleased<&tThis::reserveDevice>},
+    {13, tControl::kNoAnswer, tControl::runUnlessReleased<&tThis::releaseDevice>},
+    {15, 4,                   tControl::answer<&tThis::getKind>},
+    {19, 4,                   tControl::answer<&tThis::isSimulated>},
+    {35, 4,                   tControl::answer<&tThis::countChildDevices>},
     {36, 0,                   tControl::answerChildDevices},
 }};
 // clang-format on
@@ -176,7 +176,7 @@ void tTarselSylvarDriver::removeReleasedPlaceholder() {
 }
 
 void tTarselSylvarDriver::reserveRouting(tStatus2& status) {
-    if (resources_ == nullptr)
+    if (board_ == nullptr)
         return raise(status, kNotInThisMode, kUnit, __LINE__);
     if (isRoutingReserved_)
         return;

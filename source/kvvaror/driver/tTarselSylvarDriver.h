@@ -8,6 +8,7 @@
 #include "kvvaror/driver/tChildDeviceGUIDList.h"
 #include "kvvaror/routables/iTarselRoutableRegistrar.h"
 #include "kvvaror/routables/tRoutableAI.h"
+#include "kvvaror/routables/tRoutablePLL.h"
 #include "kvvaror/routables/tTarselRoutable.h"
 
 namespace nSylR100 {
@@ -26,13 +27,14 @@ class tTarselSylvarDriver final : public nKvRt100::iDriver {
                  nKvDiag100::tStatus2& status) override;
 
   private:
+    using tThis = tTarselSylvarDriver;
     struct tControl;
     struct tResource;
     static const std::array<tControl, 13> kControls;
     static const std::array<tResource, 10> kResources;
 
     // The board's objects, each on those before it.
-    struct tResources {
+    struct tBoard {
         struct tFiledPool {
             nKvRt100::tGeneralIdentifier identifier;
             std::unique_ptr<nKvRt100::iResourcePool> pool;
@@ -40,6 +42,8 @@ class tTarselSylvarDriver final : public nKvRt100::iDriver {
         std::unique_ptr<nSylP100::tTarselSylvarDevice> device;
         std::unique_ptr<iTarselRoutable> asicRoutable;
         std::unique_ptr<tRoutableAI> aiRoutable;
+        std::unique_ptr<nKvRoute210::iRoutableResource> aoRoutable;
+        std::unique_ptr<tRoutablePLL> pllRoutable;
         std::unique_ptr<nKvBufD100::tHostDMAReservationStrategy> dmaStrategy;
         std::vector<tFiledPool> pools;
     };
@@ -47,7 +51,8 @@ class tTarselSylvarDriver final : public nKvRt100::iDriver {
     void build(nKvDiag100::tStatus2& status);
     void findDevice(nKvDiag100::tStatus2& status);
     void createResources(nKvDiag100::tStatus2& status);
-    void createPools(nKvDiag100::tStatus2& status);
+    static void createRoutables(tBoard& board, nKvDiag100::tStatus2& status);
+    void createPools(tBoard& board, nKvDiag100::tStatus2& status);
     void registerResources(nKvDiag100::tStatus2& status);
     void registerRoutables(nKvDiag100::tStatus2& status);
 
@@ -68,7 +73,7 @@ class tTarselSylvarDriver final : public nKvRt100::iDriver {
     void releaseDevice(nKvDiag100::tStatus2& status);
     u32 getDeviceID(nKvDiag100::tStatus2&) { return deviceID_; }
     u32 getProductID(nKvDiag100::tStatus2& status);
-    u32 isNewerGeneration(nKvDiag100::tStatus2&) { return 1; }
+    u32 getKind(nKvDiag100::tStatus2&) { return 1; }  // the same on the older boards
     u32 isSimulated(nKvDiag100::tStatus2&) { return deviceInfo_.simulated; }
     u32 countChildDevices(nKvDiag100::tStatus2& status);
     void writeChildDevices(nKvRt100::iControlParameterBlock& out, nKvDiag100::tStatus2& status);
@@ -81,7 +86,7 @@ class tTarselSylvarDriver final : public nKvRt100::iDriver {
     nSylP100::tDeviceInfo deviceInfo_;
     std::unique_ptr<tChildDeviceGUIDList> childDevices_;
 
-    std::unique_ptr<tResources> resources_;
+    std::unique_ptr<tBoard> board_;
     std::unique_ptr<iTarselRoutableRegistrar> registrar_;
     std::unique_ptr<nKvRt100::iResourcePool> releasedPlaceholder_;
     bool isReleased_ = false;

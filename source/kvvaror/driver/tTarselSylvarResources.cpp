@@ -53,67 +53,78 @@ constexpr std::array<tTarselSylvarDriver::tResource, 10> tTarselSylvarDriver::kR
 }};
 // clang-format on
 
+// A board that did not come up whole goes again at once.
 void tTarselSylvarDriver::createResources(tStatus2& status) {
-    resources_ = tryMake<tResources>(&status.code);
-    if (resources_ == nullptr)
+    auto board = tryMake<tBoard>(&status.code);
+    if (board == nullptr)
         return;
-    tResources& all = *resources_;
-    all.device = tryMake<tTarselSylvarDevice>(&status.code, *node_, deviceGUID_, status);
-    if (status.code >= 0) {
-        tTarselSylvarBus& bus = *all.device->bus;
-        if (all.device->descriptor->registrarName == "nSylR100::tTarselSylvarPCI37PinRoutableRegistrar")
-            all.asicRoutable = tryMake<tTarselRoutableWrapperFor37PinSylvar>(&status.code, *bus.getBoardMap(),
-                                                                             *bus.getMap());
-        else
-            all.asicRoutable = tryMake<tTarselRoutable>(&status.code, *bus.getMap());
-        all.aiRoutable = tryMake<tRoutableAI>(&status.code, *all.device->ai->engine);
-        all.dmaStrategy = tryMake<nKvBufD100::tHostDMAReservationStrategy>(&status.code, deviceID_, status);
-        createPools(status);
-    }
+    board->device = tryMake<tTarselSylvarDevice>(&status.code, *node_, deviceGUID_, status);
     if (status.code < 0)
-        destroyPrimitives();
+        return;
+    createRoutables(*board, status);
+    board->dmaStrategy = tryMake<nKvBufD100::tHostDMAReservationStrategy>(&status.code, deviceID_, status);
+    createPools(*board, status);
+    if (status.code >= 0)
+        board_ = std::move(board);
 }
 
-void tTarselSylvarDriver::createPools(tStatus2& status) {
-    tTarselSylvarDevice& device = *resources_->device;
+void tTarselSylvarDriver::createRoutables(tBoard& board, tStatus2& status) {
+    const tTarselSylvarDevice& device = *board.device;
+    nTarsel::tTarsel& map = *device.bus->getMap();
+    if (device.descriptor->registrarName == "nSylR100::tTarselSylvarPCI37PinRoutableRegistrar")
+        board.asicRoutable =
+            tryMake<tTarselRoutableWrapperFor37PinSylvar>(&status.code, *device.bus->getBoardMap(), map);
+    else
+        board.asicRoutable = tryMake<tTarselRoutable>(&status.code, map);
+    board.aiRoutable = tryMake<tRoutableAI>(&status.code, *device.ai->engine);
+    if (device.descriptor->aoRecord == nullptr)
+        board.aoRoutable = tryMake<tDummyRoutable>(&status.code);
+    if (device.pll != nullptr)
+        board.pllRoutable = tryMake<tRoutablePLL>(&status.code, *device.pll);
+}
+
+void tTarselSylvarDriver::createPools(tBoard& board, tStatus2& status) {
     for (const tResource& resource : kResources) {
-        const u32 count = resource.count(*device.descriptor);
+        const u32 count = resource.count(*board.device->descriptor);
         for (u32 number = 0; number < count && status.code >= 0; ++number) {
-            auto pool = resource.makePool(device, number, status);
+            auto pool = resource.makePool(*board.device, number, status);
             tryAllocate(&status.code, [&] {
-                resources_->pools.push_back({{deviceGUID_, resource.name, number}, std::move(pool)});
+                board.pools.push_back({{deviceGUID_, resource.name, number}, std::move(pool)});
             });
         }
     }
 }
 
 void tTarselSylvarDriver::destroyPrimitives() {
-    resources_.reset();
+    board_.reset();
 }
 
 void tTarselSylvarDriver::registerResources(tStatus2& status) {
     if (status.code < 0)
         return;
-    tDeviceRegistrar::registerDevice(deviceGUID_, resources_->dmaStrategy.get(), status);
+    tDeviceRegistrar::registerDevice(deviceGUID_, board_->dmaStrategy.get(), status);
     registrar_ = nKvBroker100::createByName<iTarselRoutableRegistrar>(
-        resources_->device->descriptor->registrarName, &status.code);
+        board_->device->descriptor->registrarName, &status.code);
     if (registrar_ != nullptr)
         registerRoutables(status);
-    for (const tResources::tFiledPool& filed : resources_->pools)
+    for (const tBoard::tFiledPool& filed : board_->pools)
         poolRoot_->addResource(filed.identifier, filed.pool.get(), status);
 }
 
 void tTarselSylvarDriver::registerRoutables(tStatus2& status) {
-    const tBoardDescriptor& descriptor = *resources_->device->descriptor;
+    const tBoardDescriptor& descriptor = *board_->device->descriptor;
     tTarselRoutables routables;
     if (deviceInfo_.simulated == 0)
-        routables = {.asic = resources_->asicRoutable.get(), .ai = resources_->aiRoutable.get()};
+        routables = {.asic = board_->asicRoutable.get(),
+                     .ai = board_->aiRoutable.get(),
+                     .ao = board_->aoRoutable.get(),
+                     .pll = board_->pllRoutable.get()};
     const std::string_view terminalSets[] = {
         "AI",      descriptor.aoRecord != nullptr ? "AO" : "",
         "CTR0",    "CTR1",
         "TRIGBUS", descriptor.aiRecord->analogTrigger != nullptr ? "ATC" : ""};
     registrar_->registerRoutables(deviceGUID_, *node_, routables, terminalSets, status);
-    resources_->asicRoutable->enableOutputRoutes(status);
+    board_->asicRoutable->enableOutputRoutes(status);
 }
 
 // The framework lets go of the device first: it ends the tasks that still use it.
