@@ -11,7 +11,7 @@ namespace nSylP100 {
 
 // The observers of one interrupt source. `notify` comes at interrupt level; an observer that answers nonzero
 // gets `deferredNotify` later, in the deferred stage. The list changes at task level, while its source is
-// off.
+// off or held up.
 template <class Observer>
 class tObserverList {
   public:

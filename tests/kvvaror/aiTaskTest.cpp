@@ -198,5 +198,88 @@ TEST_P(ClockedReading, EachReadGivesTheNextScansAndTheirTimes) {
 INSTANTIATE_TEST_SUITE_P(Ways, ClockedReading, testing::Values(tAITask::kByReading, tAITask::kSinglePoint),
                          [](const auto& way) { return way.param == tAITask::kByReading ? "FIFO" : "Ring"; });
 
+// ---- Cancels
+
+// A cancel comes from another thread whatever the task is doing, again and again.
+class CancelledTask : public testing::TestWithParam<tAITask::tWay> {};
+
+TEST_P(CancelledTask, IsTakenApartOnceAndRunsAgain) {
+    tAIDevice device(tSimulatedAI::tModel::kR784);
+    tAITask task(GetParam(), 4, GetParam() == tAITask::kSinglePoint ? 0 : 100);
+    task.immediateTap.primed = 0;
+    task.immediateTap.waiterMode = 2;
+    task.clockWait.waitMode = 0;
+    task.hasClockWait = true;
+    ASSERT_EQ(task.bringUp(), 0);
+    std::atomic<bool> isOver = false;
+    {
+        const tWorker canceller([&] {
+            for (u32 pause = 0; !isOver; pause = (pause + 7) % 23) {
+                tThreadUtility::sleep(pause);
+                tStatus2 status;
+                task.runtime->requestCancel(status);
+            }
+        });
+        for (int run = 0; run < 200; ++run) {
+            task.control(tAITask::kClockWait, nKvRt100::kControlCommit);
+            task.commit();
+            task.start();
+            task.control(tAITask::kClockWait, nKvRt100::kControlArm);
+            task.control(tAITask::kClockWait, 400);
+            task.read(100, 100);
+            task.takeCode();
+            if (run % 3 == 0) {
+                task.stop();
+                task.control(tAITask::kClockWait, nKvRt100::kControlUncommit);
+                task.uncommit();
+            }
+            task.runtime->commitCancel(task.status);
+            EXPECT_GE(task.takeCode(), 0);
+        }
+        isOver = true;
+    }
+    task.runtime->commitCancel(task.status);
+    task.takeCode();
+    EXPECT_EQ(task.commit(), 0);
+    EXPECT_EQ(task.start(), 0);
+    task.next = 0;
+    EXPECT_EQ(task.readRamp(100), 100u);
+}
+
+// One thread reads all the time while another starts and stops the task.
+TEST_P(CancelledTask, IsTakenApartUnderAReader) {
+    tAIDevice device(tSimulatedAI::tModel::kR784);
+    tAITask task(GetParam(), 4, 0);
+    task.immediateTap.primed = 0;
+    task.immediateTap.waiterMode = 2;
+    ASSERT_EQ(task.bringUp(), 0);
+    std::atomic<bool> isOver = false;
+    const tWorker reader([&] {
+        std::vector<u16> samples(4 * 100);
+        while (!isOver) {
+            tStatus2 status;
+            task.readInto(samples, 100, 50, status);
+            if (status.code < 0)
+                tThreadUtility::sleep(1);
+        }
+    });
+    for (int run = 0; run < 200; ++run) {
+        EXPECT_EQ(task.commit(), 0);
+        EXPECT_EQ(task.start(), 0);
+        tThreadUtility::sleep(run % 20);
+        EXPECT_EQ(task.stop(), 0);
+        EXPECT_EQ(task.uncommit(), 0);
+        if (run % 10 == 0) {
+            EXPECT_EQ(task.unreserve(), 0);
+            EXPECT_EQ(task.bringUp(), 0);
+        }
+    }
+    isOver = true;
+}
+
+INSTANTIATE_TEST_SUITE_P(Ways, CancelledTask,
+                         testing::Values(tAITask::kByDMA, tAITask::kByInterrupt, tAITask::kByReading,
+                                         tAITask::kSinglePoint));
+
 }  // namespace
 }  // namespace nSylR100

@@ -200,18 +200,22 @@ class tAITask {
         return takeCode();
     }
 
-    // The samples that came; the code is in `status`.
-    std::vector<u16> read(u32 count, u32 timeout = 5000, nKvStream100::iTimingListener* listener = nullptr) {
+    // How many scans came.
+    u32 readInto(std::vector<u16>& samples, u32 count, u32 timeout, tStatus2& status,
+                 nKvStream100::iTimingListener* listener = nullptr) {
         const tID id = way == kByDMA || way == kByInterrupt ? kStream : kTap;
-        std::vector<u16> samples(count * channels);
         auto* const supervisor = nKvBroker100::castTo<nKvStream100::iInputStreamPrimitiveSupervisor>(
             runtime->beginStreamUse(id, status));
         if (supervisor == nullptr)
-            return {};
+            return 0;
         const u32 done = supervisor->getInputStream(status)->read(count, timeout, samples.data(), nullptr,
                                                                   listener, status);
         runtime->endStreamUse(id, status);
-        samples.resize(done * channels);
+        return done;
+    }
+    std::vector<u16> read(u32 count, u32 timeout = 5000, nKvStream100::iTimingListener* listener = nullptr) {
+        std::vector<u16> samples(count * channels);
+        samples.resize(readInto(samples, count, timeout, status, listener) * channels);
         return samples;
     }
     // Scans that continue the ramp which the board converts.

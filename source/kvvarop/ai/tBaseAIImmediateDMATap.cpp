@@ -121,7 +121,7 @@ void tBaseAIImmediateDMATap::onCommit(tStatus2& status) {
     header.latenessIsWarning = settings.latenessIsWarning;
 
     interruptCount_ = 0;
-    if (header.waitsForInterrupt != 0)
+    if (header.waitsForInterrupt != 0 && scanDone_ == nullptr)  // stays, for a cancel may hold it
         scanDone_.reset(syncOpen({.kind = kSyncEvent, .objectType = 44}, &status.code));
     if (header.waitsForInterrupt != 0 || schedulerAction_ != nullptr)
         interrupt_ = windows_.getBus()->attachInterrupt(1, *this, nullptr, &status.code);
@@ -129,7 +129,6 @@ void tBaseAIImmediateDMATap::onCommit(tStatus2& status) {
 
 void tBaseAIImmediateDMATap::onUncommit(tStatus2& status) {
     windows_.getBus()->detachInterrupt(std::exchange(interrupt_, 0), &status.code);
-    scanDone_.reset();
     resetChannel(status);
 }
 
@@ -154,6 +153,10 @@ void tBaseAIImmediateDMATap::onArm(tStatus2& status) {
 }
 
 void tBaseAIImmediateDMATap::onDisarm(tStatus2& status) {
+    {
+        const std::lock_guard lock(endMutex_);
+        expectNoEnd();
+    }
     map_->writeDirect(kChannelCommand, kStopChannel, &status);
     map_->writeField(kInterruptsOff, 1, &status);
     map_->writeField(kLinkInterruptOff, 1, &status);
@@ -185,6 +188,20 @@ void tBaseAIImmediateDMATap::programChannel(tStatus2& status) {
 
 void tBaseAIImmediateDMATap::onRecordEnd(tStatus2& status) {
     endRun(tStatus2(), status);
+}
+
+void tBaseAIImmediateDMATap::finishPendingRead(const tStatus2& result, tStatus2& status) {
+    const std::lock_guard lock(endMutex_);
+    if (!hasEnded())
+        endRun(result, status);
+}
+
+void tBaseAIImmediateDMATap::endReading() {
+    i32 endCode = 0;
+    if (getState() >= kCommitted && !ring_.hasEnded(endCode))
+        ring_.end(0);
+    if (scanDone_ != nullptr)
+        scanDone_->signal(nullptr);
 }
 
 void tBaseAIImmediateDMATap::reportEnd(const tStatus2& given, tStatus2& status) {
@@ -221,6 +238,7 @@ u32 tBaseAIImmediateDMATap::readScans(u16* destination, u32 scans, u32 timeout, 
                                       tStatus2& status) {
     if (status.code < 0)
         return 0;
+    const tRecursiveLockGuard reading(reading_);
     if (getState() < kCommitted) {
         raise(status, nSylRLP100::kStatusObjectMissing, kUnit, __LINE__);
         return 0;

@@ -41,9 +41,7 @@ class tBaseAIImmediateDMATap final : public tBaseAIRunTap, private iBusInterrupt
     bool isFirstRead() const { return isFirstRead_; }  // no scan has been read since arm
 
     // Ends the run and every read with this result, from any thread.
-    void finishPendingRead(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status) {
-        endRun(result, status);
-    }
+    void finishPendingRead(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status);
 
     void setEventSink(nKvRt110::iSoftwareActionStreamWritable* sink) { eventSink_ = sink; }
     void setSchedulerAction(nKvSync100::iSchedulerAction* action) { schedulerAction_ = action; }
@@ -51,6 +49,7 @@ class tBaseAIImmediateDMATap final : public tBaseAIRunTap, private iBusInterrupt
     tSettings settings;  // in force from commit on
 
   private:
+    void endReading() override;
     void onReserve(nKvDiag100::tStatus2& status) override;
     void onAttach(nKvDiag100::tStatus2& status) override;
     void onCommit(nKvDiag100::tStatus2& status) override;
@@ -82,8 +81,10 @@ class tBaseAIImmediateDMATap final : public tBaseAIRunTap, private iBusInterrupt
     tScanRing ring_;
     u32 samplesPerScan_ = 0;
     u32 readPosition_ = 0;  // the oldest scan that has not been read
-    bool isFirstRead_ = true;
+    std::atomic<bool> isFirstRead_ = true;
     tDeadline deadline_;
+
+    std::mutex endMutex_;  // a cancel comes at any time
 
     u32 interrupt_ = 0;  // handle, 0: not attached
     tSyncPointer scanDone_;

@@ -41,12 +41,17 @@ tBaseAIImmediateTap::~tBaseAIImmediateTap() {
 void tBaseAIImmediateTap::onAttach(tStatus2& status) {
     engine_.addLastConvertObserver(*this, status);
     buildScanTable(status);
-    waiter_ = createWaiter(settings.waiterMode, device_, engine_, deadline_, status);
+    setWaiter(createWaiter(settings.waiterMode, device_, engine_, deadline_, status));
 }
 
 void tBaseAIImmediateTap::onDetach(tStatus2&) {
-    waiter_.reset();
+    setWaiter(nullptr);
     engine_.removeLastConvertObserver(*this);
+}
+
+void tBaseAIImmediateTap::setWaiter(std::unique_ptr<iWaiter> waiter) {
+    const std::lock_guard lock(waiterMutex_);
+    waiter_.swap(waiter);
 }
 
 void tBaseAIImmediateTap::onArm(tStatus2&) {
@@ -87,14 +92,14 @@ void tBaseAIImmediateTap::buildScanTable(tStatus2& status) {
 u32 tBaseAIImmediateTap::readScans(u16* destination, u32 scans, u32 timeout, u32 timeUnit, tStatus2& status) {
     if (status.code < 0)
         return 0;
-    if (isComplete_) {
-        raise(status, kStatusRunHasEnded, __LINE__);
-        return 0;
-    }
-    if (waiter_ == nullptr || scanTable_.empty()) {
-        raise(status,
-              waiter_ == nullptr ? nSylRLP100::kStatusObjectMissing : nSylRLP100::kStatusValueOutsideTable,
-              __LINE__);
+    const tRecursiveLockGuard reading(reading_);
+    const i32 refusal = isComplete_           ? kStatusRunHasEnded
+                        : waiter_ == nullptr  ? nSylRLP100::kStatusObjectMissing
+                        : scanTable_.empty()  ? nSylRLP100::kStatusValueOutsideTable
+                        : getState() < kArmed ? kStatusRunHasEnded
+                                              : 0;
+    if (refusal != 0) {
+        raise(status, refusal, __LINE__);
         return 0;
     }
     deadline_.setTimeout(timeout, timeUnit, &status.code);
@@ -283,6 +288,7 @@ void tBaseAIImmediateTap::checkForLoss(tStatus2& status) {
 }
 
 void tBaseAIImmediateTap::cancel() {
+    const std::lock_guard lock(waiterMutex_);
     isCancelled_ = true;
     if (waiter_ != nullptr)
         waiter_->wake();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <mutex>
 #include <vector>
 
 #include "kvrtp/softwareActions.h"
@@ -48,6 +49,7 @@ class tBaseAIImmediateTap final : public tBaseAITap,
     tSettings settings;  // in force from attach on
 
   private:
+    void endReading() override { cancel(); }
     void onAttach(nKvDiag100::tStatus2& status) override;
     void onArm(nKvDiag100::tStatus2& status) override;
     void onDetach(nKvDiag100::tStatus2& status) override;
@@ -64,6 +66,7 @@ class tBaseAIImmediateTap final : public tBaseAITap,
     u32 drop(u32 samples, u32 rest, nKvDiag100::tStatus2& status);
     bool takeLast(u16* destination, nKvDiag100::tStatus2& status);
     void beginScan();
+    void setWaiter(std::unique_ptr<iWaiter> waiter);
     u32 passSamples(u32 samples, u32 scans);
     void checkForLoss(nKvDiag100::tStatus2& status);
     void postDone(nKvDiag100::tStatus2& status);
@@ -79,6 +82,7 @@ class tBaseAIImmediateTap final : public tBaseAITap,
     nKvRt110::iSoftwareActionStreamWritable* eventSink_ = nullptr;
 
     tDeadline deadline_;
+    std::mutex waiterMutex_;  // a cancel comes at any time
     std::unique_ptr<iWaiter> waiter_;
     std::atomic<bool> isCancelled_ = false;
     std::atomic<u32> lastConverts_ = 0;  // records that have ended, until their last sample is read
@@ -90,7 +94,7 @@ class tBaseAIImmediateTap final : public tBaseAITap,
     u32 skipBefore_ = 0;   // around it
     u32 skipAfter_ = 0;
 
-    u32 scansRead_ = 0;
+    std::atomic<u32> scansRead_ = 0;
     u32 countedReads_ = 0;
     bool isFirstScan_ = true;
     bool isComplete_ = false;

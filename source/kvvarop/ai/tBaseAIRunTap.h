@@ -25,6 +25,7 @@ class tBaseAIRunTap : public tBaseAITap,
     // The first result after `expectEnd` is reported, later ones are dropped. An error stops the engine at
     // once. Usable at every level.
     void expectEnd() { hasEnded_ = false; }
+    void expectNoEnd() { hasEnded_ = true; }
     bool hasEnded() const { return hasEnded_; }
     void endRun(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status);
     virtual void reportEnd(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status) = 0;

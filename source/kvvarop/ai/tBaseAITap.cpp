@@ -15,9 +15,24 @@ void tBaseAITap::detach  (tStatus2& status) { stepDown(kReserved,  &tBaseAITap::
 void tBaseAITap::release (tStatus2& status) { stepDown(kReleased,  &tBaseAITap::onRelease,  status); }
 // clang-format on
 
+class tBaseAITap::tNoReader {
+  public:
+    explicit tNoReader(tBaseAITap& tap) : reading_(tap.reading_) {
+        if (reading_.tryTake())
+            return;
+        tap.endReading();
+        reading_.take(tPlatformClock::kNever);
+    }
+    ~tNoReader() { reading_.giveBack(); }
+
+  private:
+    tRecursiveLock& reading_;
+};
+
 void tBaseAITap::stepUp(tState state, tPart part, tPart undo, tStatus2& status) {
     if (status.code < 0)
         return;
+    const tNoReader here(*this);
     unwind(state - 1);
     (this->*part)(status);
     state_ = state;
@@ -25,6 +40,7 @@ void tBaseAITap::stepUp(tState state, tPart part, tPart undo, tStatus2& status) 
 }
 
 void tBaseAITap::stepDown(tState state, tPart part, tStatus2& status) {
+    const tNoReader here(*this);
     if (state_ <= state)
         return;
     unwind(state + 1);

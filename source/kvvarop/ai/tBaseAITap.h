@@ -1,5 +1,6 @@
 #pragma once
 
+#include "kvhostp/tRecursiveLock.h"
 #include "kvvarop/ai/iAITap.h"
 
 namespace nSylP100 {
@@ -21,6 +22,10 @@ class tBaseAITap : public iAITap {
     void release(nKvDiag100::tStatus2& status) override;
 
   protected:
+    // A thread of the application holds it as long as it reads. Whatever changes the tap ends that first.
+    tRecursiveLock reading_;
+    virtual void endReading() {}
+
     virtual void onReserve(nKvDiag100::tStatus2&) {}
     virtual void onAttach(nKvDiag100::tStatus2&) {}
     virtual void onCommit(nKvDiag100::tStatus2&) {}
@@ -32,6 +37,7 @@ class tBaseAITap : public iAITap {
     virtual void onRelease(nKvDiag100::tStatus2&) {}
 
   private:
+    class tNoReader;
     using tPart = void (tBaseAITap::*)(nKvDiag100::tStatus2&);
     void stepUp(tState state, tPart part, tPart undo, nKvDiag100::tStatus2& status);
     void stepDown(tState state, tPart part, nKvDiag100::tStatus2& status);

@@ -105,19 +105,24 @@ void tBaseAITimingControllerPrimitive::addLastConvertObserver(iLastConvertObserv
     markChanged();
 }
 
-void tBaseAITimingControllerPrimitive::removeSampleStartObserver(iSampleStartObserver& observer) {
-    sampleStartObservers_.remove(observer);
+// Somebody else may keep the interrupt on.
+template <class Observer>
+void tBaseAITimingControllerPrimitive::removeObserver(tObserverList<Observer>& list, Observer& observer) {
+    nSylRLP100::runDropped(
+        [&](tStatus2& own) { nSylRLP100::runAtomically(&bus_, own, [&] { list.remove(observer); }); });
     markChanged();
+}
+
+void tBaseAITimingControllerPrimitive::removeSampleStartObserver(iSampleStartObserver& observer) {
+    removeObserver(sampleStartObservers_, observer);
 }
 
 void tBaseAITimingControllerPrimitive::removeSampleEndObserver(iSampleEndObserver& observer) {
-    sampleEndObservers_.remove(observer);
-    markChanged();
+    removeObserver(sampleEndObservers_, observer);
 }
 
 void tBaseAITimingControllerPrimitive::removeLastConvertObserver(iLastConvertObserver& observer) {
-    lastConvertObservers_.remove(observer);
-    markChanged();
+    removeObserver(lastConvertObservers_, observer);
 }
 
 void tBaseAITimingControllerPrimitive::tTimedLoop::attach(tBaseAITimingControllerPrimitive& engine,

@@ -208,6 +208,8 @@ class tBaseAITimingControllerPrimitive {
             state_.set(tPrimitiveState::kChanged);
     }
 
+    template <class Observer>
+    void removeObserver(tObserverList<Observer>& list, Observer& observer);
     bool notifySampleStart(nKvDiag100::tStatus2& status);
     void finishSampleStart(nKvDiag100::tStatus2& status);
     bool notifySampleEnd(nKvDiag100::tStatus2& status);

@@ -27,7 +27,8 @@ void tBaseAIWFNSCPrimitive::commit(tStatus2& status) {
         return;
     setTimeout(timeout_, status);
     if (!settings.polls) {
-        clockEvent_.reset(syncOpen({.kind = kSyncEvent, .objectType = 44}, &status.code));
+        if (clockEvent_ == nullptr)  // stays, for a cancel may hold it
+            clockEvent_.reset(syncOpen({.kind = kSyncEvent, .objectType = 44}, &status.code));
         engine_.addSampleStartObserver(*this, status, false);
     }
     state_ = tState::kCommitted;
@@ -50,7 +51,6 @@ void tBaseAIWFNSCPrimitive::disarm(tStatus2&) {
 
 void tBaseAIWFNSCPrimitive::uncommit(tStatus2&) {
     engine_.removeSampleStartObserver(*this);
-    clockEvent_.reset();
     state_ = tState::kUncommitted;
 }
 

@@ -11,10 +11,12 @@ namespace nSylR100 {
 // What tells one supervisor from another besides its primitive and its settings.
 template <class Primitive>
 struct tSupervisorTraits {
-    std::string_view unit;                                  // errors name it,
-    i32 refusalLine;                                        // with this line when a control code is refused
-    u32 capabilities = 0;                                   // the standard control codes that are accepted...
-    nKvRtkit100::tControlOperations<Primitive> operations;  // ...and what each of them does in any case
+    // Errors name the unit, and this line when a control code is refused.
+    std::string_view unit;
+    i32 refusalLine;
+    // The standard control codes that are accepted, and what each of them does in any case.
+    u32 capabilities = 0;
+    nKvRtkit100::tControlOperations<Primitive> operations;
 };
 
 // A supervisor that reserves one primitive, hands it its settings and runs control codes on it. Derived
