@@ -1,0 +1,90 @@
+#include "tCSVFile.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <charconv>
+#include <cstring>
+#include <filesystem>
+
+#include "tOptions.h"
+
+tCSVFile::tCSVFile(const std::string& path, u32 channels) : name_(path), channels_(channels) {
+    if (path != "-") {
+        struct stat present;
+        const bool isPresent = stat(path.c_str(), &present) == 0;
+        const bool isReplaceable = !isPresent || S_ISREG(present.st_mode);  // not a pipe or a device
+        if (isPresent && access(path.c_str(), W_OK) != 0)
+            refuse();
+        if (isReplaceable) {
+            std::error_code error;
+            place_ = std::filesystem::weakly_canonical(path, error);  // a link stays a link
+            temporary_ = place_ + ".part" + std::to_string(getpid());
+        }
+        file_ = open(isReplaceable ? temporary_.c_str() : path.c_str(),
+                     O_WRONLY | O_CLOEXEC | (isReplaceable ? O_CREAT | O_EXCL : 0), 0666);
+        if (file_ < 0)
+            refuse();
+        if (isReplaceable && isPresent)
+            fchmod(file_, present.st_mode);
+    }
+    text_ = "scan";
+    for (u32 channel = 0; channel < channels; ++channel)
+        text_ += ",ai" + std::to_string(channel);
+    text_ += '\n';
+}
+
+tCSVFile::~tCSVFile() {
+    if (file_ > 1)
+        close(file_);
+    if (!temporary_.empty())
+        unlink(temporary_.c_str());
+}
+
+void tCSVFile::write(const i16* samples, u32 scans) {
+    constexpr std::size_t kBlock = 1 << 16, kLongestNumber = 20;
+    for (u32 n = 0; n < scans; ++n) {
+        std::array<char, kLongestNumber> digits;
+        const auto append = [&](auto number) {
+            text_.append(digits.data(), std::to_chars(digits.begin(), digits.end(), number).ptr);
+        };
+        append(scan_++);
+        for (u32 channel = 0; channel < channels_; ++channel) {
+            text_ += ',';
+            append(*samples++);
+        }
+        text_ += '\n';
+        if (text_.size() >= kBlock)
+            flush();
+    }
+    flush();
+}
+
+void tCSVFile::flush() {
+    for (std::size_t done = 0; done < text_.size();) {
+        const ssize_t count = ::write(file_, text_.data() + done, text_.size() - done);
+        if (count >= 0)
+            done += static_cast<std::size_t>(count);
+        else if (errno != EINTR)
+            refuse();
+    }
+    text_.clear();
+}
+
+void tCSVFile::complete() {
+    flush();
+    if (file_ > 1 && close(std::exchange(file_, 1)) != 0)
+        refuse();
+    if (!temporary_.empty() && rename(temporary_.c_str(), place_.c_str()) != 0)
+        refuse();
+    temporary_.clear();
+}
+
+void tCSVFile::refuse() const {
+    const char* const reason = std::strerror(errno);
+    if (!temporary_.empty())
+        unlink(temporary_.c_str());
+    throw tMisuse("can't write " + (name_ == "-" ? "to standard output" : name_) + ": " + reason);
+}

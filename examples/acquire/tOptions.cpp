@@ -1,0 +1,143 @@
+#include "tOptions.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <sstream>
+
+#include "acquisition/tSimulatedDevice.h"
+#include "acquisition/tTaskSettings.h"
+
+using nAcquisition::tTransfer;
+
+namespace {
+
+template <class... Parts>
+[[noreturn]] void refuse(const Parts&... parts) {
+    std::ostringstream text;
+    text.precision(10);
+    (text << ... << parts);
+    throw tMisuse(text.str());
+}
+
+// As they were asked for; what the board makes of them shows when it is known.
+struct tWishes {
+    const nSylRLP100::tBoardDescriptor* board = nAcquisition::getSimulatedBoards().front();
+    std::optional<f64> channels;
+    f64 rate = 10'000;
+    f64 scans = 1000;
+    tTransfer transfer = tTransfer::kDMA;
+    std::string csvPath;
+};
+
+// An option as it was given.
+struct tArgument {
+    std::string_view name, value;
+};
+
+f64 toNumber(const tArgument& argument) {
+    const auto [name, text] = argument;
+    f64 number = 0;
+    const auto [end, error] = std::from_chars(text.begin(), text.end(), number);
+    if (error != std::errc() || end != text.end())
+        refuse(name, " needs a number, not \"", text, "\"");
+    return number;
+}
+
+const nSylRLP100::tBoardDescriptor* toBoard(const tArgument& argument) {
+    const auto boards = nAcquisition::getSimulatedBoards();
+    const auto board = std::ranges::find(boards, argument.value, &nSylRLP100::tBoardDescriptor::name);
+    if (board == boards.end())
+        refuse("there is no board \"", argument.value, "\", only PXIe-R754 and PCI-R784");
+    return *board;
+}
+
+tTransfer toTransfer(const tArgument& argument) {
+    const std::string_view name = argument.value;
+    if (name != "dma" && name != "interrupt")
+        refuse("samples come by \"dma\" or by \"interrupt\", not by \"", name, "\"");
+    return name == "dma" ? tTransfer::kDMA : tTransfer::kInterrupt;
+}
+
+std::string toPath(const tArgument& argument) {
+    if (argument.value.empty())
+        refuse(argument.name, " needs the name of a file");
+    return std::string(argument.value);
+}
+
+struct tOption {
+    std::string_view name, value, help;
+    void (*take)(tWishes& wishes, const tArgument& argument);
+};
+
+// clang-format off
+constexpr tOption kOptions[]{
+    {"--board",    "NAME", "PXIe-R754 (usual) or PCI-R784",             [](tWishes& all, const tArgument& argument) { all.board = toBoard(argument); }},
+    {"--channels", "N",    "so many inputs from ai0 on; usually all",   [](tWishes& all, const tArgument& argument) { all.channels = toNumber(argument); }},
+    {"--rate",     "HZ",   "scans per second; usually 10000",           [](tWishes& all, const tArgument& argument) { all.rate = toNumber(argument); }},
+    {"--scans",    "N",    "length of the acquisition; usually 1000",   [](tWishes& all, const tArgument& argument) { all.scans = toNumber(argument); }},
+    {"--transfer", "WAY",  "dma (usual) or interrupt",                  [](tWishes& all, const tArgument& argument) { all.transfer = toTransfer(argument); }},
+    {"--csv",      "FILE", "writes all samples there; - is the output", [](tWishes& all, const tArgument& argument) { all.csvPath = toPath(argument); }},
+};
+// clang-format on
+
+void checkRange(const tWishes& wishes, std::string_view what, f64 value, f64 minimum, f64 maximum) {
+    if (!(value >= minimum && value <= maximum))
+        refuse("the ", wishes.board->name, " does ", minimum, " to ", maximum, " ", what, ", not ", value);
+}
+
+void checkCount(const tWishes& wishes, std::string_view what, f64 value, f64 minimum, f64 maximum) {
+    checkRange(wishes, what, value, minimum, maximum);
+    if (value != std::floor(value))
+        refuse(value, " ", what, " is no whole number");
+}
+
+}  // namespace
+
+tOptions parseOptions(std::span<const char* const> arguments) {
+    tWishes wishes;
+    for (std::size_t i = 0; i < arguments.size(); ++i) {
+        const std::string_view argument = arguments[i];
+        if (argument == "--help" || argument == "-h")
+            return {.wantsHelp = true};
+        const std::string_view name = argument.substr(0, argument.find('='));
+        const auto* option = std::ranges::find(kOptions, name, &tOption::name);
+        if (option == std::end(kOptions))
+            refuse("there is no option \"", argument, "\"; --help shows those that there are");
+        if (name.size() < argument.size())
+            option->take(wishes, {name, argument.substr(name.size() + 1)});
+        else if (++i < arguments.size())
+            option->take(wishes, {name, arguments[i]});
+        else
+            refuse(name, " needs a value");
+    }
+
+    const nAcquisition::tLimits limits = nAcquisition::getLimits(*wishes.board);
+    const f64 channels = wishes.channels.value_or(limits.channels);
+    checkCount(wishes, "channels", channels, 1, limits.channels);
+    checkRange(wishes, "scans per second", wishes.rate, limits.minimumRate, limits.maximumRate);
+    checkCount(wishes, "scans", wishes.scans, limits.minimumScans, limits.maximumScans);
+    tOptions options{.board = wishes.board, .csvPath = wishes.csvPath};
+    options.request.channels = static_cast<u32>(channels);
+    options.request.rate = wishes.rate;
+    options.request.scans = static_cast<u32>(wishes.scans);
+    options.request.transfer = wishes.transfer;
+    return options;
+}
+
+std::string getHelp() {
+    std::string text =
+        "usage: ./acquire [OPTION VALUE]...\n\n"
+        "Acquires from the analog inputs of a simulated board and shows what came.\n\n";
+    for (const tOption& option : kOptions) {
+        std::string line = "  " + std::string(option.name) + " " + std::string(option.value);
+        line.resize(20, ' ');
+        text += line + std::string(option.help) + "\n";
+    }
+    return text +
+           "\nSamples are signed codes. The simulated inputs count the scans, ai0 from 0 on, ai1 from 10000\n"
+           "on and so forth, so that a sample that is lost, doubled or swapped would show.\n\n"
+           "FILE takes its place when it is complete. Ctrl-C ends the acquisition early: what has come till\n"
+           "then is shown or written. The exit status is then 130, 2 when something can't be done as asked,\n"
+           "and 1 when the acquisition fails.\n";
+}

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <optional>
+
+#include "kvvarorlp/scaledNumber.h"
+
+namespace nAcquisition {
+
+enum class tTransfer { kDMA, kInterrupt };
+
+// A digital line of the board and what is active on it: the rising edge and the low level, or the others.
+struct tTrigger {
+    u32 pfi = 0;
+    bool isInverted = false;
+};
+
+// What somebody wants of a board's analog inputs.
+struct tRequest {
+    u32 channels = 1;  // ai0 and those that follow it
+    nSylRLP100::tScaledRange range = nSylRLP100::k10V;
+    f64 rate = 1000;   // scans per second
+    u32 scans = 1000;  // 0: until it is stopped
+    tTransfer transfer = tTransfer::kDMA;
+    std::optional<tTrigger> startTrigger = {};
+    std::optional<tTrigger> referenceTrigger = {};  // the record is the scans around this edge...
+    u32 preTriggerScans = 0;                        // ...so many of them before it
+    std::optional<tTrigger> pauseTrigger = {};      // no scans while this level lasts
+};
+
+}  // namespace nAcquisition

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "kvbrokerp/broker.h"
+#include "kvdiagp/status.h"
+#include "kvvarorlp/boardDescriptor.h"
+#include "simulation/tBoard.h"
+
+namespace nAcquisition {
+
+using nKvDiag100::tStatus2;
+
+// The driver module, where the framework has loaded it. One at a time; it outlives its devices.
+class tLoadedModule {
+  public:
+    tLoadedModule();
+    ~tLoadedModule();
+    tLoadedModule(const tLoadedModule&) = delete;
+    tLoadedModule& operator=(const tLoadedModule&) = delete;
+
+  private:
+    void* const module_;
+};
+
+// The boards that there are simulations of, the usual one first.
+std::span<const nSylRLP100::tBoardDescriptor* const> getSimulatedBoards();
+
+// A simulated board in the device tree, with the driver that the framework starts for it. Its inputs count
+// the scans: whatever is lost, doubled or swapped on the way shows in the samples.
+class tSimulatedDevice {
+  public:
+    tSimulatedDevice(const nSylRLP100::tBoardDescriptor& descriptor, tStatus2& status);
+    ~tSimulatedDevice();
+
+    // Ends every task on the device, its driver and the device. Answers how many things nobody gave back.
+    u32 remove();
+
+    // The next scan is number 0 again. `rangeEnd`: volts, of the range in which the inputs are read.
+    void restartInputs(f64 rangeEnd = 10);
+    static i16 getExpectedSample(u32 channel, u64 scan) { return static_cast<i16>(10'000 * channel + scan); }
+
+    const nSylRLP100::tBoardDescriptor& getDescriptor() const { return descriptor_; }
+    const nKvBroker100::tGUID& getGUID() const { return guid_; }
+    nSimulation::tBoard& getBoard() { return *board_; }
+
+  private:
+    const nSylRLP100::tBoardDescriptor& descriptor_;
+    const u32 id_;
+    const nKvBroker100::tGUID guid_;
+    const std::unique_ptr<nSimulation::tBoard> board_;
+    bool isPresent_ = true;
+};
+
+}  // namespace nAcquisition

@@ -1,0 +1,134 @@
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+
+#include <charconv>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+#include "acquisition/tSimulatedDevice.h"
+
+namespace nAcquisition {
+namespace {
+
+namespace fs = std::filesystem;
+
+std::string readFile(const fs::path& path) {
+    std::ostringstream text;
+    text << std::ifstream(path).rdbuf();
+    return text.str();
+}
+
+// The program in a process and a folder of its own, on the real clock.
+class Acquire : public testing::Test {
+  protected:
+    Acquire() { fs::create_directories(folder); }
+    ~Acquire() override { fs::remove_all(folder); }
+
+    // Answers the exit status.
+    int run(const std::string& arguments, const std::string& launcher = "") {
+        const std::string command =
+            "cd " + folder.string() + " && " + launcher + " " ACQUIRE " " + arguments + " >output 2>errors";
+        const int status = std::system(command.c_str());
+        output = readFile(folder / "output");
+        errors = readFile(folder / "errors");
+        fs::remove(folder / "output");
+        fs::remove(folder / "errors");
+        return WEXITSTATUS(status);
+    }
+
+    // The scans of a text in which every value is as it must be.
+    static u64 countScans(const std::string& csv, u32 channels) {
+        std::string expected = "scan";
+        for (u32 channel = 0; channel < channels; ++channel)
+            expected += ",ai" + std::to_string(channel);
+        expected += '\n';
+        u64 scan = 0;
+        for (std::size_t place = 0; csv.compare(place, expected.size(), expected) == 0; ++scan) {
+            place += expected.size();
+            if (place == csv.size())
+                return scan;
+            expected = std::to_string(scan);
+            for (u32 channel = 0; channel < channels; ++channel)
+                expected += ',' + std::to_string(tSimulatedDevice::getExpectedSample(channel, scan));
+            expected += '\n';
+        }
+        ADD_FAILURE() << "not the expected line: " << expected;
+        return 0;
+    }
+
+    const fs::path folder = fs::path(testing::TempDir()) / ("acquire" + std::to_string(getpid()));
+    std::string output, errors;
+};
+
+TEST_F(Acquire, ShowsWhatCameOnEveryChannel) {
+    EXPECT_EQ(run(""), 0);
+    EXPECT_TRUE(
+        output.starts_with("       minimum      mean   maximum\n"
+                           "ai0          0     499.5       999\n"
+                           "ai1      10000   10499.5     10999\n"
+                           "ai2      20000   20499.5     20999\n"
+                           "ai3      30000   30499.5     30999\n\n"
+                           "1000 scans of 4 channels at 10000 Hz in 0."))
+        << output;
+    EXPECT_EQ(errors, "");
+}
+
+TEST_F(Acquire, WritesEverySampleOfAMillionScans) {
+    EXPECT_EQ(run("--rate 1e6 --scans 1e6 --csv samples.csv"), 0);
+    EXPECT_EQ(countScans(readFile(folder / "samples.csv"), 4), 1'000'000u);
+    EXPECT_EQ(errors, "");
+}
+
+TEST_F(Acquire, WritesToItsOutputTheSamplesAlone) {
+    EXPECT_EQ(run("--board=PCI-R784 --transfer=interrupt --channels=3 --scans=5000 --csv=-"), 0);
+    EXPECT_EQ(countScans(output, 3), 5000u);
+    EXPECT_TRUE(errors.starts_with("5000 scans of 3 channels at 10000 Hz in 0.")) << errors;
+}
+
+TEST_F(Acquire, RefusesInOneLineWhatCannotBeDone) {
+    const struct {
+        const char *arguments, *reason;
+    } cases[] = {
+        {"--speed 3", "\"--speed\""},
+        {"1000", "\"1000\""},
+        {"--rate", "--rate needs a value"},
+        {"--rate fast", "--rate needs a number, not \"fast\""},
+        {"--rate nan", "PXIe-R754"},
+        {"--rate 4000001", "4000000 scans per second"},
+        {"--rate 250001 --board PCI-R784", "250000 scans per second"},
+        {"--rate 0", "scans per second"},
+        {"--channels 5", "1 to 4 channels"},
+        {"--channels 1.5", "whole number"},
+        {"--scans 1", "2 to 4294967295 scans"},
+        {"--board R754", "PXIe-R754 and PCI-R784"},
+        {"--transfer fast", "\"interrupt\""},
+        {"--csv ''", "--csv"},
+        {"--csv missing/samples.csv", "missing/samples.csv: No such file"},
+        {"--csv .", "Is a directory"},
+        {"--csv /dev/full", "No space left"},
+    };
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.arguments);
+        EXPECT_EQ(run(row.arguments), 2);
+        EXPECT_EQ(output, "");
+        EXPECT_TRUE(errors.starts_with("acquire: ") && errors.find('\n') == errors.size() - 1) << errors;
+        EXPECT_NE(errors.find(row.reason), std::string::npos) << errors;
+        EXPECT_TRUE(fs::is_empty(folder));
+    }
+}
+
+TEST_F(Acquire, KeepsWhatCameUntilItWasInterrupted) {
+    std::ofstream(folder / "samples.csv") << "older";
+    fs::create_symlink("samples.csv", folder / "link.csv");
+    EXPECT_EQ(run("--scans 1e9 --csv link.csv", "timeout --preserve-status -s INT 0.5"), 130);
+    EXPECT_EQ(errors, "");
+    const u64 scans = countScans(readFile(folder / "samples.csv"), 4);
+    EXPECT_GT(scans, 0u);
+    EXPECT_TRUE(output.starts_with(std::to_string(scans) + " scans of 4 channels")) << output;
+    EXPECT_TRUE(fs::is_symlink(folder / "link.csv"));
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 2);
+}
+
+}  // namespace
+}  // namespace nAcquisition
