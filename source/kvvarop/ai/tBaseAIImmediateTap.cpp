@@ -163,16 +163,22 @@ bool tBaseAIImmediateTap::readOne(u16*& destination, tStatus2& status) {
 u32 tBaseAIImmediateTap::fill(u16*& destination, u32 scans, tStatus2& status) {
     u32 done = 0;
     bool isOnItsWay = false;
-    while (status.code >= 0) {
+    while (done < scans && status.code >= 0) {
         const u32 taken = settings.isSkipping && !isPlain() ? takeSkipping(destination, status)
                                                             : takeScans(destination, scans - done, status);
         done += taken;
         checkForLoss(status);
-        if (taken > 0) {
+        if (isCancelled_) {
+            if (done < scans && !engine_.isRunning())
+                raise(status, kStatusRunHasEnded, __LINE__);
+            break;
+        }
+        if (taken > 0) {  // with its signal that of a later scan may go, so look again before a wait
             waiter_->onScanComplete();
             isOnItsWay = false;
+            continue;
         }
-        if (status.code < 0 || isCancelled_ || done == scans)
+        if (status.code < 0)
             break;
         if (deadline_.isExpired(&status.code)) {
             raise(status, kStatusTimeout, __LINE__);

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "kvdiagp/description.h"
-#include "kvhostp/iThread.h"
+#include "kvhostp/tWorker.h"
 #include "tAIRig.h"
 
 namespace nSylP100 {
@@ -144,20 +144,10 @@ TEST_F(ImmediateTap, LooksOnceWithoutAWaiter) {
 }
 
 TEST_F(ImmediateTap, SleepsUntilTheScanIsThere) {
-    class tBoardThread final : public iThread {
-      public:
-        explicit tBoardThread(std::function<void()> work) : work_(std::move(work)) {}
-        u32 run() override {
-            work_();
-            return 0;
-        }
-
-      private:
-        std::function<void()> work_;
-    };
     tap.settings.waiterMode = tWaiterMode::kBlocking;
     startRun(tap);
-    tBoardThread board([this] {
+    const u64 start = tPlatformClock::now();
+    tWorker board([this] {
         for (u32 scan = 0; scan < 3; ++scan) {
             tThreadUtility::sleep(20);
             fifo.put(2);
@@ -166,17 +156,51 @@ TEST_F(ImmediateTap, SleepsUntilTheScanIsThere) {
         tThreadUtility::sleep(20);
         tap.cancel();
     });
-    const u64 start = tPlatformClock::now();
-    const auto controller = tThreadControllerFactory::create(board, nullptr);
     EXPECT_EQ((tSamples{0, 1, 2, 3, 4, 5}), read(4, 5000)) << "cancelled in the fourth";
     EXPECT_EQ(3u, scansDone);
     EXPECT_EQ(0, result.code);
     EXPECT_NEAR(80, (tPlatformClock::now() - start) / kMillisecond, 1);
-    controller->waitForEnd(nullptr);
+    board.waitForEnd();
 
     arm(tap);
     EXPECT_TRUE(read(1, 50).empty());
     EXPECT_EQ(-200474, takeCode());
+}
+
+TEST_F(ImmediateTap, AReadOfNothingTakesNothing) {
+    setChannels(3);
+    startRun(tap);
+    fifo.put(2);
+    EXPECT_EQ((tSamples{0, 1}), read(1));
+    EXPECT_EQ(-200474, takeCode());
+    fifo.put(10);
+    EXPECT_TRUE(read(0).empty());
+    EXPECT_EQ(0, takeCode());
+}
+
+TEST_F(ImmediateTap, HearsOfAScanThatComesWhileItTakesAnother) {
+    tap.settings.waiterMode = tWaiterMode::kBlocking;
+    startRun(tap);
+    fifo.put(2);
+    converter.nextLook = [this] {
+        fifo.put(2);
+        sources.sampleEnd.raise();
+    };
+    EXPECT_EQ((tSamples{0, 1, 2, 3}), read(2));
+    EXPECT_EQ(0, takeCode());
+}
+
+TEST_F(ImmediateTap, MayBeTakenDownWhileAnotherThreadReads) {
+    for (const tWaiterMode mode : {tWaiterMode::kBlocking, tWaiterMode::kYield}) {
+        tap.settings.waiterMode = mode;
+        startRun(tap);
+        tWorker reader([this] { read(1, tDeadline::kNever); });
+        tThreadUtility::sleep(5);
+        endRun(tap);
+        tap.detach(status);
+        reader.waitForEnd();
+        EXPECT_EQ(-200278, takeCode());
+    }
 }
 
 TEST_F(ImmediateTap, CallsAReadLateThatLeavesSamplesBehind) {

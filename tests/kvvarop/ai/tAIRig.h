@@ -55,11 +55,16 @@ struct tHandSources {
 class tFakeConverter final : public tBaseAIADC {
   public:
     tFakeConverter(tHandSources& sources, tStatus2& status) : tBaseAIADC(sources.overrun.connect(), status) {}
-    bool isOverrunPending(tStatus2&) override { return hasOverrun; }
+    bool isOverrunPending(tStatus2&) override {
+        if (const auto event = std::exchange(nextLook, {}))
+            event();
+        return hasOverrun;
+    }
     bool isSampleStartPending(tStatus2&) override { return false; }
     void acknowledgeSampleStart(tStatus2&) override {}
 
     bool hasOverrun = false;
+    std::function<void()> nextLook;  // happens once, when a reader has taken what there was
 };
 
 // Two samples to the word, as on the boards: the last of an odd number waits alone.
