@@ -16,6 +16,7 @@ class iInterruptSource {
     virtual void attach(nKvRtkit100::iInterruptHandler& primary,
                         nKvRtkit100::iSecondaryInterruptHandler& secondary, nKvDiag100::tStatus2& status) = 0;
     virtual void detach() = 0;
+    virtual bool isAsserted() { return false; }  // whether it waits to be served; at every level
     virtual void acknowledge(nKvDiag100::tStatus2&) {}
     virtual void enable(nKvDiag100::tStatus2& status) = 0;
     virtual void disable() = 0;  // at every level
@@ -35,6 +36,10 @@ std::unique_ptr<iInterruptSource> sourceOf(Dispatcher& dispatcher, u32 number) {
         }
         void detach() override {
             nSylRLP100::runDropped([&](auto& own) { dispatcher_.detachHandler(number_, own); });
+        }
+        bool isAsserted() override {
+            nKvDiag100::tStatus2 own;
+            return dispatcher_.isAsserted(number_, own);
         }
         void acknowledge(nKvDiag100::tStatus2& status) override { dispatcher_.acknowledge(number_, status); }
         void enable(nKvDiag100::tStatus2& status) override { dispatcher_.enableSource(number_, status); }
@@ -83,6 +88,8 @@ class tInterruptSource final : public nKvRtkit100::iInterruptHandler,
         source_->acknowledge(status);
         resume(status);
     }
+
+    bool isAsserted() { return source_->isAsserted(); }
 
     // Between the two stages of one interrupt, at every level.
     void pause() {

@@ -263,8 +263,8 @@ template <class Chip>
 void tAITimingEngine<Chip>::start(nKvDiag100::tStatus2& status) {
     if (status.code < 0)
         return;
-    // A record that its own trigger starts may have ended already.
-    if (settings_.startsAtOnce() || settings_.retriggerable != 0)
+    // A record that something else has started may have ended already.
+    if (settings_.sampleClock.source == 0)
         expectRecordEnd();
     switch (settings_.timingMode) {
         case kOnDemand: return chip_.strobeConvert(status);

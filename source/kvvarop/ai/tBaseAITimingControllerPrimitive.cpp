@@ -249,10 +249,10 @@ void tBaseAITimingControllerPrimitive::handleRecordEnd(tStatus2& status) {
     const bool hadEnded = hasRecordEnded_;
     if (!hadEnded)
         hammerStop(status);
-    // In any case, for the interrupt may still be telling the observers.
+    // In any case, for the interrupt may still be telling the observers, or be on its way.
     nSylRLP100::runAtomically(&bus_, status, [this] {
         if (!hasRecordEnded_)
-            wasCutOff_ = true;
+            wasCutOff_ = !recordEnd_.isAsserted();
         tStatus2 own;
         notifyRecordEnd(own);
     });

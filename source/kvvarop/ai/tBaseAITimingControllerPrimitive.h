@@ -50,6 +50,8 @@ class tBaseAITimingControllerPrimitive {
         u32 option1 = 0;
         u32 option2 = 0;
     };
+    // The names of four groups are not what they do: the start trigger starts each scan, the reference
+    // trigger ends it, the sample clock starts the record, and the stop source is the reference trigger.
     struct tSettings {
         u32 timingMode = 0;
         u32 earlyStopExpected = 0;

@@ -132,6 +132,32 @@ TEST_F(tTimingEngine, ARecordEndsOnceWhoeverReportsIt) {
     }
 }
 
+// The task may be faster than the interrupt, and an external trigger faster than the task.
+TEST_F(tTimingEngine, ARecordThatHasEndedIsNotCutOff) {
+    engine.addLastConvertObserver(lastConvert, status);
+    setFinite(10);
+    engine.commit(status);
+    engine.arm(status);
+    engine.start(status);
+    board.setInput(0, 0x104, 16, 0x9040);
+    engine.handleRecordEnd(status);
+    endRecordInHardware();
+    EXPECT_EQ(lastConvert.notified, 1u);
+    EXPECT_EQ(status.code, 0);
+    engine.disarm(status);
+    engine.uncommit(status);
+
+    lastConvert = {};
+    engine.setSampleClock(2, 0, kNotSet, kNotSet, status);  // PFI1 starts the record
+    engine.commit(status);
+    engine.arm(status);
+    endRecordInHardware();
+    engine.start(status);
+    engine.handleRecordEnd(status);
+    EXPECT_EQ(lastConvert.notified, 1u);
+    EXPECT_EQ(status.code, 0);
+}
+
 TEST_F(tTimingEngine, WhatARunLeftUndoneDoesNotReachTheNext) {
     engine.addLastConvertObserver(lastConvert, status);
     setFinite(10);
