@@ -1,9 +1,11 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <chrono>
 #include <csignal>
 #include <cstdio>
+#include <cstring>
 #include <memory>
 #include <vector>
 
@@ -20,11 +22,9 @@ enum tExitStatus { kDone = 0, kFailed = 1, kMisused = 2, kInterrupted = 130 };
 
 volatile std::sig_atomic_t isInterrupted = 0;
 
-// The first signal ends the acquisition, a second one the program.
 void listenToSignals() {
     struct sigaction action = {};
     action.sa_handler = [](int) { isInterrupted = 1; };
-    action.sa_flags = SA_RESTART | static_cast<int>(SA_RESETHAND);
     for (const int signal : {SIGINT, SIGTERM, SIGHUP})
         sigaction(signal, &action, nullptr);
 }
@@ -134,13 +134,15 @@ tExitStatus acquire(const tOptions& options) {
     acquisition.stop(status);
     throwOnError(status);
 
-    if (file != nullptr)
+    if (file != nullptr && scans != 0)
         file->complete();
     else if (scans != 0)
         statistics.print();
     std::fprintf(options.csvPath == "-" ? stderr : stdout, "%s%u scans of %u channels at %.7g Hz in %.2f s\n",
                  file != nullptr || scans == 0 ? "" : "\n", scans, request.channels, acquisition.getRate(),
                  seconds);
+    if (std::fflush(stdout) != 0)
+        throw tMisuse(std::string("can't write to standard output: ") + std::strerror(errno));
     return scans == request.scans ? kDone : kInterrupted;
 }
 
@@ -160,7 +162,7 @@ int main(int count, char** arguments) {
         listenToSignals();
         return acquire(options);
     } catch (const tMisuse& misuse) {
-        return fail(misuse, kMisused);
+        return isInterrupted != 0 ? kInterrupted : fail(misuse, kMisused);
     } catch (const std::exception& failure) {
         return fail(failure, kFailed);
     }

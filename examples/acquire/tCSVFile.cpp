@@ -67,7 +67,7 @@ void tCSVFile::flush() {
         const ssize_t count = ::write(file_, text_.data() + done, text_.size() - done);
         if (count >= 0)
             done += static_cast<std::size_t>(count);
-        else if (errno != EINTR)
+        else if (errno != EINTR || name_ == "-")  // a signal ends the wait for who doesn't read any more
             refuse();
     }
     text_.clear();

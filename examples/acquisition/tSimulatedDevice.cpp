@@ -82,8 +82,9 @@ u32 tSimulatedDevice::remove() {
     return nKvHostSim::removeDevice(id_);
 }
 
-void tSimulatedDevice::restartInputs(f64 rangeEnd) {
-    const f64 voltsPerCode = 2 * rangeEnd * 1.01 / 65536;  // a range reaches a little beyond its name
+void tSimulatedDevice::restartInputs(const nSylRLP100::tScaledRange& range) {
+    const f64 voltsPerCode =
+        2 * range.maximum.toDouble() * 1.01 / 65536;  // a range reaches a little beyond its name
     for (u32 channel = 0; channel < descriptor_.aiRecord->channelCount; ++channel) {
         board_->setInput(channel, [=, scan = u64{0}](u64) mutable {
             return voltsPerCode * getExpectedSample(channel, scan++);

@@ -34,8 +34,8 @@ class tSimulatedDevice {
     // Ends every task on the device, its driver and the device. Answers how many things nobody gave back.
     u32 remove();
 
-    // The next scan is number 0 again. `rangeEnd`: volts, of the range in which the inputs are read.
-    void restartInputs(f64 rangeEnd = 10);
+    // The next scan is number 0 again. The inputs count in codes of the range in which they are read.
+    void restartInputs(const nSylRLP100::tScaledRange& range = nSylRLP100::k10V);
     static i16 getExpectedSample(u32 channel, u64 scan) { return static_cast<i16>(10'000 * channel + scan); }
 
     const nSylRLP100::tBoardDescriptor& getDescriptor() const { return descriptor_; }

@@ -74,11 +74,12 @@ void tTaskSettings::setTiming(tStatus2& status) {
     const nSylRLP100::tAITimingRecord& limits = *board_.aiRecord->timing;
     const nSylRLP100::tAIConverterParameters& converter = *board_.aiRecord->converter->parameters;
     constexpr f64 kTolerance = 1e-7;
-    const f64 divisor = std::floor(board_.timingRecord->rate / request_.rate + kTolerance);
-    if (divisor < converter.minimumDivisor)
+    const tLimits board = getLimits(board_);
+    if (request_.rate >= board.maximumRate + kTolerance)
         raise(status, kWarningRateTooHigh, kUnit, __LINE__);
-    if (!(divisor <= converter.maximumDivisor))
+    if (!(request_.rate >= board.minimumRate))
         raise(status, kWarningRateTooLow, kUnit, __LINE__);
+    const f64 divisor = std::floor(board_.timingRecord->rate / request_.rate + kTolerance);
 
     timing_.sourcesEnabled = 1;
     timing_.timingMode = 3;  // scans by a clock
@@ -86,7 +87,7 @@ void tTaskSettings::setTiming(tStatus2& status) {
     timing_.si2LoadA = 2;
     timing_.siLoadA = limits.startDelay.minimum;
     timing_.siLoadB = static_cast<u32>(
-        std::clamp<f64>(divisor, limits.sampleClockDivisor.minimum, limits.sampleClockDivisor.maximum));
+        std::fmin(std::fmax(divisor, limits.sampleClockDivisor.minimum), limits.sampleClockDivisor.maximum));
     timing_.acquisitionKind = request_.scans == 0 ? 1 : 2;
     if (request_.scans == 0)
         return;
@@ -98,8 +99,6 @@ void tTaskSettings::setTiming(tStatus2& status) {
     timing_.scanCount = request_.scans - timing_.preTriggerScans + converter.scanCountOffset;
 }
 
-// The engine has other names for these: its start trigger is the clock of the scans, its reference trigger
-// ends a scan, its sample clock is the start trigger, and its stop source the reference trigger.
 void tTaskSettings::setTriggers(tStatus2& status) {
     timing_.referenceTrigger = {.source = kLow, .polarity = 1};  // true at once: when all channels are done
     if (request_.startTrigger)

@@ -72,15 +72,16 @@ TEST_P(Acquisition, AMillionScansComeWhole) {
 
 TEST_P(Acquisition, GoesOnUntilItIsStoppedAndStartsAgain) {
     request.scans = 0;
+    request.range = nSylRLP100::k2V;
     tChain chain(std::get<0>(GetParam()), request);
     for (int run = 0; run < 2; ++run) {
+        chain.device.restartInputs(request.range);
+        chain.next = 0;
         chain.acquisition->start(chain.status);
         for (int block = 0; block < 10; ++block)
             EXPECT_EQ(chain.readScans(1000), 1000u);
         chain.acquisition->stop(chain.status);
         EXPECT_EQ(chain.takeCode(), 0);
-        chain.device.restartInputs();
-        chain.next = 0;
     }
 }
 

@@ -151,8 +151,8 @@ struct tAITimingControllerSettings : tSettingsBlock<tAITimingControllerSettings>
     u32 si2LoadA = 0;
     u32 sampleEndPeriod = 0;
     u32 internalConvert = 1;
-    tTriggerSetting startTrigger;
-    tTriggerSetting referenceTrigger;
+    tTriggerSetting startTrigger;      // of each scan: its clock
+    tTriggerSetting referenceTrigger;  // of the end of each scan
     tSourceSetting siTimebase;
     tSourceSetting pauseTrigger;
     u32 siLoadA = 0;  // start delay
@@ -160,9 +160,9 @@ struct tAITimingControllerSettings : tSettingsBlock<tAITimingControllerSettings>
     i32 siOption = 0;
     u32 divisor = 1;
     u32 auxiliaryCount = 0;
-    tTriggerSetting sampleClock;
-    i32 acquisitionKind = 1;  // 1 continuous, 2 finite
-    tTriggerSetting stopSource;
+    tTriggerSetting sampleClock;  // in spite of its name what starts the record
+    i32 acquisitionKind = 1;      // 1 continuous, 2 finite
+    tTriggerSetting stopSource;   // the reference trigger of the record
     u32 preTriggerScans = 0;
     u32 scanCount = 0;  // all scans, or those after the reference trigger
     u32 sampleClockOption1 = 0;
