@@ -51,6 +51,7 @@ class tStatistics {
             std::printf("ai%zu  %9d %9.1f %9d\n", i, channel.minimum,
                         static_cast<f64>(channel.sum) / static_cast<f64>(scans_), channel.maximum);
         }
+        std::printf("\n");
     }
 
   private:
@@ -92,15 +93,35 @@ void throwOnError(const tStatus2& status) {
                              (wasTooFast ? ": this computer can't fetch samples so fast" : ""));
 }
 
-tExitStatus acquire(const tOptions& options) {
-    using tClock = std::chrono::steady_clock;
+// Hands on the scans as they come, until all have come or a signal; answers how many.
+template <class Take>
+u32 receive(nAcquisition::tAcquisition& acquisition, const tOptions& options, Take&& take) {
     constexpr i32 kTimedOut = -200474;
     constexpr u32 kTimeout = 100;  // milliseconds between two looks at signals
     constexpr u32 kBlock = 10'000;
+    const u32 wanted = options.request.scans;
+    const tProgress progress(options, acquisition.getRate());
+    std::vector<i16> samples(std::size_t{kBlock} * options.request.channels);
+    u32 scans = 0;
+    while (scans < wanted && isInterrupted == 0) {
+        tStatus2 status;
+        const u32 count =
+            acquisition.read(samples.data(), std::min(kBlock, wanted - scans), kTimeout, status);
+        if (status.code != kTimedOut)
+            throwOnError(status);
+        take(samples.data(), count);
+        scans += count;
+        progress.show(scans);
+    }
+    return scans;
+}
+
+tExitStatus acquire(const tOptions& options) {
     const nAcquisition::tRequest& request = options.request;
     std::unique_ptr<tCSVFile> file;
     if (!options.csvPath.empty())
         file = std::make_unique<tCSVFile>(options.csvPath, request.channels);
+    tStatistics statistics(request.channels);
 
     const nAcquisition::tLoadedModule module;
     tStatus2 status;
@@ -109,38 +130,23 @@ tExitStatus acquire(const tOptions& options) {
     acquisition.commit(status);
     acquisition.start(status);
     throwOnError(status);
-    const tClock::time_point start = tClock::now();
-
-    std::vector<i16> samples(std::size_t{kBlock} * request.channels);
-    tStatistics statistics(request.channels);
-    u32 scans = 0;
-    {
-        const tProgress progress(options, acquisition.getRate());
-        while (scans < request.scans && isInterrupted == 0) {
-            const u32 count =
-                acquisition.read(samples.data(), std::min(kBlock, request.scans - scans), kTimeout, status);
-            if (status.code == kTimedOut)
-                status.clear();
-            throwOnError(status);
-            if (file != nullptr)
-                file->write(samples.data(), count);
-            else
-                statistics.add(samples.data(), count);
-            scans += count;
-            progress.show(scans);
-        }
-    }
-    const f64 seconds = std::chrono::duration<f64>(tClock::now() - start).count();
+    const auto start = std::chrono::steady_clock::now();
+    const u32 scans = receive(acquisition, options, [&](const i16* samples, u32 count) {
+        if (file != nullptr)
+            file->write(samples, count);
+        else
+            statistics.add(samples, count);
+    });
+    const std::chrono::duration<f64> time = std::chrono::steady_clock::now() - start;
     acquisition.stop(status);
     throwOnError(status);
 
-    if (file != nullptr && scans != 0)
+    if (scans != 0 && file != nullptr)
         file->complete();
     else if (scans != 0)
         statistics.print();
-    std::fprintf(options.csvPath == "-" ? stderr : stdout, "%s%u scans of %u channels at %.7g Hz in %.2f s\n",
-                 file != nullptr || scans == 0 ? "" : "\n", scans, request.channels, acquisition.getRate(),
-                 seconds);
+    std::fprintf(options.csvPath == "-" ? stderr : stdout, "%u scans of %u channels at %.7g Hz in %.2f s\n",
+                 scans, request.channels, acquisition.getRate(), time.count());
     if (std::fflush(stdout) != 0)
         throw tMisuse(std::string("can't write to standard output: ") + std::strerror(errno));
     return scans == request.scans ? kDone : kInterrupted;

@@ -72,12 +72,12 @@ struct tOption {
 
 // clang-format off
 constexpr tOption kOptions[]{
-    {"--board",    "NAME", "PXIe-R754 (usual) or PCI-R784",             [](tWishes& all, const tArgument& argument) { all.board = toBoard(argument); }},
-    {"--channels", "N",    "so many inputs from ai0 on; usually all",   [](tWishes& all, const tArgument& argument) { all.channels = toNumber(argument); }},
-    {"--rate",     "HZ",   "scans per second; usually 10000",           [](tWishes& all, const tArgument& argument) { all.rate = toNumber(argument); }},
-    {"--scans",    "N",    "length of the acquisition; usually 1000",   [](tWishes& all, const tArgument& argument) { all.scans = toNumber(argument); }},
-    {"--transfer", "WAY",  "dma (usual) or interrupt",                  [](tWishes& all, const tArgument& argument) { all.transfer = toTransfer(argument); }},
-    {"--csv",      "FILE", "writes all samples there; - is the output", [](tWishes& all, const tArgument& argument) { all.csvPath = toPath(argument); }},
+    {"--board",    "NAME", "PXIe-R754 (default) or PCI-R784",                  [](tWishes& all, const tArgument& argument) { all.board = toBoard(argument); }},
+    {"--channels", "N",    "inputs from ai0 on (default: all)",                [](tWishes& all, const tArgument& argument) { all.channels = toNumber(argument); }},
+    {"--rate",     "HZ",   "scans per second (default: 10000)",                [](tWishes& all, const tArgument& argument) { all.rate = toNumber(argument); }},
+    {"--scans",    "N",    "number of scans (default: 1000)",                  [](tWishes& all, const tArgument& argument) { all.scans = toNumber(argument); }},
+    {"--transfer", "WAY",  "dma (default) or interrupt",                       [](tWishes& all, const tArgument& argument) { all.transfer = toTransfer(argument); }},
+    {"--csv",      "FILE", "write every sample to FILE; - is standard output", [](tWishes& all, const tArgument& argument) { all.csvPath = toPath(argument); }},
 };
 // clang-format on
 
