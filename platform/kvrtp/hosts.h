@@ -9,7 +9,7 @@
 // Hosts live in this process. What crosses from one to another goes by value.
 namespace nKvRt110 {
 
-// Empty, the machine's own name and 127.0.0.1 mean the current host.
+// Empty, "localhost", 127.0.0.1 and the machine's own name mean the current host.
 std::string resolveHost(std::string_view hostName);
 
 // The blocks of a control as its receiver on a host gets them: views that start at byte 0, or copies when the

@@ -121,7 +121,8 @@ TEST_F(driversTest, reachesAnotherHost) {
     tDriverProxy proxy(kDevice, status);
     EXPECT_EQ(proxy.getHostName(), "target");
     EXPECT_EQ(ask(proxy), "42target");
-    for (const auto& [hostName, code] : {std::pair("", -50256), {"target", -50256}, {"127.0.0.1", -50004}}) {
+    for (const auto& [hostName, code] :
+         {std::pair("", -50256), {"target", -50256}, {"127.0.0.1", -50004}, {"localhost", -50004}}) {
         tDriverBroker::controlDriver(kDevice, hostName, 2, nullptr, nullptr, status);
         EXPECT_EQ(takeCode(), code) << hostName;
     }
