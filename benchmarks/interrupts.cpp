@@ -1,7 +1,7 @@
 #include <benchmark/benchmark.h>
 
-#include "kvhostp/deviceRecord.h"
 #include "kvvarorlp/tTarselInterruptDispatcher.h"
+#include "tPlainDevice.h"
 
 // One primary stage with one asserted source and an empty handler, beside the same reads and writes written
 // by hand. Both go through the bus, which takes its interrupt lock.
@@ -14,32 +14,10 @@ struct tEmptyHandler final : nKvRtkit100::iInterruptHandler {
     u32 handlePrimary() override { return 1; }
 };
 
-class tPlainDevice {
-  public:
-    tPlainDevice() {
-        nKvHostSim::tDeviceRecord record;
-        record.id = 1;
-        nKvHostSim::addDevice(record, nullptr);
-        nKvHostSim::startDevice(record.id, nullptr);
-        node = iDeviceTree::getDeviceTree()->findNode(record.id, nullptr);
-        bus = node->getBus(nullptr);
-        window = bus->mapWindow(0, 0, 0, 0, nullptr);
-        base = bus->getWindowAddress(window, nullptr);
-    }
-    ~tPlainDevice() {
-        bus->unmapWindow(window, nullptr);
-        node->releaseBus(bus, nullptr);
-        nKvHostSim::removeDevice(1);
-    }
-
-    // The sample-start source asserted, at an offset that the acknowledge overwrites.
-    void assertSampleStart() const { volatileWrite16(base + 0x104, 0x9020); }
-
-    iDevice* node;
-    iBus* bus;
-    u32 window;
-    std::uintptr_t base;
-};
+// The sample-start source asserted, at an offset that the acknowledge overwrites.
+void assertSampleStart(const tPlainDevice& device) {
+    volatileWrite16(device.base + 0x104, 0x9020);
+}
 
 void serveByHand(benchmark::State& state) {
     struct tResolver final : iBusInterruptResolver {
@@ -68,7 +46,7 @@ void serveByHand(benchmark::State& state) {
     resolver.handler = &handler;
     const u32 attachment = device.bus->attachInterrupt(1, resolver, nullptr, nullptr);
     for (auto _ : state) {
-        device.assertSampleStart();
+        assertSampleStart(device);
         if (nKvHostSim::runInterruptRound(*device.bus) != 2)
             state.SkipWithError("not served");
     }
@@ -85,7 +63,7 @@ void serveByDispatcher(benchmark::State& state) {
     dispatcher.enableSource(kSampleStartSource, status);
     volatileWrite8(device.base + 0x088, 0);
     for (auto _ : state) {
-        device.assertSampleStart();
+        assertSampleStart(device);
         if (nKvHostSim::runInterruptRound(*device.bus) != 2)
             state.SkipWithError("not served");
     }

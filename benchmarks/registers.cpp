@@ -1,7 +1,7 @@
 #include <benchmark/benchmark.h>
 
-#include "kvhostp/deviceRecord.h"
 #include "kvvarorlp/tTarsel.h"
+#include "tPlainDevice.h"
 
 // Setting one field and flushing it through a register map, beside the same written by hand on the same
 // memory.
@@ -9,28 +9,6 @@ namespace {
 
 using namespace nSylRLP100;
 using namespace nSylRLP100::nTarsel;
-
-class tPlainDevice {
-  public:
-    tPlainDevice() {
-        nKvHostSim::tDeviceRecord record;
-        record.id = 1;
-        nKvHostSim::addDevice(record, nullptr);
-        nKvHostSim::startDevice(record.id, nullptr);
-        node = iDeviceTree::getDeviceTree()->findNode(record.id, nullptr);
-        bus = node->getBus(nullptr);
-        window = bus->mapWindow(0, 0, 0, 0, nullptr);
-    }
-    ~tPlainDevice() {
-        bus->unmapWindow(window, nullptr);
-        node->releaseBus(bus, nullptr);
-        nKvHostSim::removeDevice(1);
-    }
-
-    iDevice* node;
-    iBus* bus;
-    u32 window;
-};
 
 // As somebody would write it who knows only this register.
 struct tByHand {
@@ -49,7 +27,7 @@ struct tByHand {
 // Every `period`-th write changes the value; the others find it in the shadow.
 void writeByHand(benchmark::State& state) {
     tPlainDevice device;
-    tByHand registers{device.bus->getWindowAddress(device.window, nullptr)};
+    tByHand registers{device.base};
     u32 n = 0;
     for (auto _ : state) {
         benchmark::DoNotOptimize(&registers);

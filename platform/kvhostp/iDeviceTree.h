@@ -59,11 +59,12 @@ struct tRegistration {
 class iDevice {
   public:
     virtual ~iDevice() = default;
-    virtual u32 getAttribute(u32 index,
-                             i32* code) const = 0;       // 0: device id; 2: product ID, all ones: no answer
-    virtual u32 getTag(u32 index, i32* code) const = 0;  // 1: bus; 2: kTagSimulated, or 0 for a real board
-    virtual std::vector<u8> getBuffer(u32 property,
-                                      i32* code) const = 0;  // 0x4944: the GUID in bytes 8 to 23
+    // 0: device id; 2: product ID, all ones when the board does not answer.
+    virtual u32 getAttribute(u32 index, i32* code) const = 0;
+    // 1: bus; 2: kTagSimulated, or 0 for a real board.
+    virtual u32 getTag(u32 index, i32* code) const = 0;
+    // 0x4944: the GUID in bytes 8 to 23.
+    virtual std::vector<u8> getBuffer(u32 property, i32* code) const = 0;
 
     // Null, without an error, when the device has no bus. Every successful call is paired with one
     // `releaseBus`, after the caller's windows are unmapped.

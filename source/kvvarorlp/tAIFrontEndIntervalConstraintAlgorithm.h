@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "kvvarorlp/boardDescriptor.h"
+#include "kvvarorlp/channelCodes.h"
 
 namespace nSylRLP100 {
 
@@ -27,11 +28,11 @@ class tAIFrontEndIntervalConstraintAlgorithm {
     bool matches(const tIntervalConstraint& constraint) const;
 
     const tAIRangeTable& rangeTable_;
-    u32 bridgeIndex_ = 4;
+    u32 bridgeIndex_ = kNoBridgeIndex;
     i32 keyA_ = -1;
     i32 keyB_ = -1;
-    u32 terminalIndex_ = 5;
-    u32 usageIndex_ = 33;
+    u32 terminalIndex_ = kNoTerminalConfigurationIndex;
+    u32 usageIndex_ = kNoUsageTypeIndex;
     std::vector<const tScaledRange*> allowedRanges_;
 };
 

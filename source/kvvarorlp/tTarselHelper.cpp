@@ -30,22 +30,20 @@ void tTarselHelper::setOutputControl(u32 mode, u32 select, tStatus2& status) {
 }
 
 void tTarselHelper::loadSI(u32 loadA, u32 loadB, u32 reloadMode, tStatus2& status) {
-    map_.writeRegister(kSILoadA, loadA, &status);
-    map_.writeRegister(kSILoadB, loadB, &status);
-    map_.writeField(kSIInitialLoad, 0, &status);
-    command(kLoadSI, status);
-    map_.setField(kSIReloadMode, reloadMode, &status);
-    map_.setField(kSIInitialLoad, 1, &status);
-    map_.flush(kAICounterMode, &status, true);
+    load({kSILoadA, kSILoadB, kSIInitialLoad, kLoadSI, kSIReloadMode}, loadA, loadB, reloadMode, status);
 }
 
 void tTarselHelper::loadSI2(u32 loadA, u32 loadB, u32 reloadMode, tStatus2& status) {
-    map_.writeRegister(kSI2LoadA, loadA, &status);
-    map_.writeRegister(kSI2LoadB, loadB, &status);
-    map_.writeField(kSI2InitialLoad, 0, &status);
-    command(kLoadSI2, status);
-    map_.setField(kSI2ReloadMode, reloadMode, &status);
-    map_.setField(kSI2InitialLoad, 1, &status);
+    load({kSI2LoadA, kSI2LoadB, kSI2InitialLoad, kLoadSI2, kSI2ReloadMode}, loadA, loadB, reloadMode, status);
+}
+
+void tTarselHelper::load(const tCounter& counter, u32 loadA, u32 loadB, u32 reloadMode, tStatus2& status) {
+    map_.writeRegister(counter.loadA, loadA, &status);
+    map_.writeRegister(counter.loadB, loadB, &status);
+    map_.writeField(counter.initialLoad, 0, &status);
+    command(counter.load, status);
+    map_.setField(counter.reloadMode, reloadMode, &status);
+    map_.setField(counter.initialLoad, 1, &status);
     map_.flush(kAICounterMode, &status, true);
 }
 

@@ -47,6 +47,11 @@ class tTarselHelper {
     void hammerStop(tStatus2& status);  // at every level
 
   private:
+    struct tCounter {
+        nTarsel::tRegisterID loadA, loadB;
+        nTarsel::tField initialLoad, load, reloadMode;
+    };
+    void load(const tCounter& counter, u32 loadA, u32 loadB, u32 reloadMode, tStatus2& status);
     void command(nTarsel::tField field, tStatus2& status);
 
     nTarsel::tTarsel& map_;
