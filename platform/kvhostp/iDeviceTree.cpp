@@ -238,9 +238,11 @@ void tDeviceTree::change(u32 id, bool toRunning, i32* code) {
 }
 
 u32 tDeviceTree::remove(u32 id) {
-    change(id, false, nullptr);
     std::unique_ptr<tDevice> device;
     {
+        // Whoever reports an event of the device still uses it.
+        const tRecursiveLockGuard events(eventLock_);
+        change(id, false, nullptr);
         const std::lock_guard lock(lock_);
         const auto found = devices_.find(id);
         if (found == devices_.end())

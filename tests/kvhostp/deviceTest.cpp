@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cstring>
 #include <string>
 #include <vector>
@@ -8,6 +9,7 @@
 #include "kvhostp/deviceRecord.h"
 #include "kvhostp/tMemBlockReferenceBase.h"
 #include "kvhostp/tRegisterFile.h"
+#include "tWorker.h"
 
 namespace {
 
@@ -100,6 +102,31 @@ TEST(Device, StartsAndStopsAreReported) {
     code = 0;
     startDevice(9, &code);
     EXPECT_EQ(code, -50300);
+}
+
+// The one removes what the other is starting.
+TEST(Device, ADeviceGoesOnlyWhenItsEventsAreReported) {
+    struct tReader : iObserverDeviceStarted {
+        u32 handleDeviceStarted(iDevice& device, i32*) override {
+            return started += device.getAttribute(0, nullptr);
+        }
+        u32 started = 0;
+    } reader;
+    iDeviceTree& tree = *iDeviceTree::getDeviceTree();
+    tree.registerObservers({{.started = &reader}}, nullptr);
+    {
+        std::atomic<bool> isOver = false;
+        tWorker starter([&] {
+            while (!isOver)
+                startDevice(1, nullptr);
+        });
+        for (u32 round = 0; round < 20000; ++round) {
+            addDevice({.id = 1}, nullptr);
+            removeDevice(1);
+        }
+        isOver = true;
+    }
+    tree.unregisterObserver({.started = &reader}, nullptr);
 }
 
 TEST(Device, RemovalCountsWhatWasLeft) {
