@@ -39,9 +39,12 @@ tSingleActionOnceSignallableThread::~tSingleActionOnceSignallableThread() {
 void tSingleActionOnceSignallableThread::start(tStatus2& status) {
     if (status.code < 0)
         return;
+    controller_.reset();
     isEnding_ = false;
     clear();
     controller_ = tThreadControllerFactory::create(*this, &status.code);
+    if (controller_ == nullptr)
+        end();
 }
 
 void tSingleActionOnceSignallableThread::trigger(tStatus2& status) {
@@ -82,7 +85,6 @@ void tSingleActionOnceSignallableThread::stop(tStatus2& status) {
     if (!guard.isHeld())
         return;
     isEnding_ = true;
-    doneEvent_->signal(&status.code);
     startEvent_->signal(&status.code);
 }
 
@@ -112,7 +114,15 @@ u32 tSingleActionOnceSignallableThread::run() {
         stage_ = tStage::kDone;
         doneEvent_->signal(nullptr);
     }
+    end();
     return 0;
+}
+
+// Nobody waits for a thread that is not there.
+void tSingleActionOnceSignallableThread::end() {
+    const tSyncGuard guard(lock_.get(), kWaitForever, nullptr);
+    isEnding_ = true;
+    doneEvent_->signal(nullptr);
 }
 
 void tSingleActionOnceSignallableThread::wake() {

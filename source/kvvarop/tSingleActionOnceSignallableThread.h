@@ -11,7 +11,7 @@ namespace nSylP100 {
 
 // A worker thread that sleeps until it is triggered, runs its action once and sleeps again; the action runs
 // anew only after a reset. One run: reset, trigger, then requestStop and waitForDone. stop and join end the
-// thread.
+// thread; a start after stop waits for its end too.
 //
 // The action is a virtual operation of the derived class, so the derived class ends the thread (stop, join)
 // before its own part is gone.
@@ -38,6 +38,7 @@ class tSingleActionOnceSignallableThread : public iThread {
 
   private:
     u32 run() override;
+    void end();
     void wake();
     void clear();
 

@@ -69,9 +69,14 @@ TEST(WorkerThread, EndsEarlyOnRequest) {
 
     worker.reset(status);
     worker.trigger(status);
-    EXPECT_EQ(0u, worker.waitForDone(50, status));
+    EXPECT_EQ(0u, worker.waitForDone(45, status));
     EXPECT_EQ(-224606, status.code);
-    EXPECT_EQ(80 * kMillisecond, tPlatformClock::now());
+    EXPECT_EQ(75 * kMillisecond, tPlatformClock::now());
+
+    status.clear();
+    worker.stop(status);
+    EXPECT_EQ(0u, worker.waitForDone(5000, status));
+    EXPECT_EQ(80 * kMillisecond, tPlatformClock::now()) << "the action is over then";
 }
 
 TEST(WorkerThread, StartsAgainAfterItsEnd) {
@@ -84,7 +89,6 @@ TEST(WorkerThread, StartsAgainAfterItsEnd) {
         EXPECT_TRUE(worker.isEnding());
         EXPECT_EQ(0u, worker.waitForDone(5000, status)) << "nobody waits for an ended worker";
         worker.reset(status);  // does not take the end back
-        worker.join(status);
         worker.start(status);
         worker.trigger(status);
         EXPECT_EQ(1u, worker.waitForDone(5000, status));

@@ -27,10 +27,8 @@ void tBaseAIDMATap::onDetach(tStatus2& status) {
 
 void tBaseAIDMATap::onArm(tStatus2& status) {
     path_.selectDMAChannel(channel_, status);
-    if (isEnding()) {  // a cancel has ended the worker
-        join(status);
+    if (isEnding())  // a cancel has ended the worker
         start(status);
-    }
     reset(status);
     if (status.code >= 0)
         expectEnd();

@@ -34,8 +34,16 @@ void tBaseAIInterruptTap::onArm(tStatus2& status) {
 
 // An error goes back to the FIFO too, which then switches its data interrupt off.
 void tBaseAIInterruptTap::notifyData(tBaseAIDeviceFIFO&, tStatus2& status) {
+    const u32 block = std::max(fifo_.settings.transferBlock, 1u) * fifo_.getSampleSize();
+    const u32 limit = 2 * fifo_.getSize();
     tStatus2 result;
-    moveBlocks(result);
+    for (u32 moved = 0; fifo_.isDataReady(result) && result.code >= 0;) {
+        if (destination_->transfer(block, result) < block)
+            raise(result, kStatusSamplesRefused, kUnit, __LINE__);
+        moved += block;
+        if (moved >= limit)  // the converters are faster than this computer
+            raise(result, kStatusTooMuchAtOnce, kUnit, __LINE__);
+    }
     if (result.code < 0)
         endRun(result, status);
     status.mergeStatus(result);
@@ -52,35 +60,15 @@ void tBaseAIInterruptTap::onRecordEnd(tStatus2& status) {
         return;
     path_.awaitLastConversion();
     tStatus2 result;
-    moveBlocks(result);
-    while (!fifo_.isEmpty(result, true) && moveBlock(1, result)) {
-    }
+    destination_->transfer(fifo_.getSize(), result);  // all that it can hold
+    if (!fifo_.isEmpty(result, true))
+        raise(result, kStatusSamplesRefused, kUnit, __LINE__);
     endRun(result, status);
     fifo_.enableDataInterrupt(status);
 }
 
 void tBaseAIInterruptTap::reportEnd(const tStatus2& result, tStatus2& status) {
     destination_->reportEnd(result, status);
-}
-
-void tBaseAIInterruptTap::moveBlocks(tStatus2& result) {
-    const u32 block = std::max(fifo_.settings.transferBlock, 1u);
-    const u32 limit = 2 * fifo_.getSize() / fifo_.getSampleSize();
-    u32 moved = 0;
-    while (fifo_.isDataReady(result) && moveBlock(block, result)) {
-        moved += block;
-        if (moved >= limit) {  // the converters are faster than this computer
-            raise(result, kStatusTooMuchAtOnce, kUnit, __LINE__);
-            return;
-        }
-    }
-}
-
-bool tBaseAIInterruptTap::moveBlock(u32 samples, tStatus2& result) {
-    const u32 bytes = samples * fifo_.getSampleSize();
-    if (destination_->transfer(bytes, result) < bytes)
-        raise(result, kStatusSamplesRefused, kUnit, __LINE__);
-    return result.code >= 0;
 }
 
 }  // namespace nSylP100

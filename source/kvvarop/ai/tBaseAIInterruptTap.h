@@ -33,8 +33,6 @@ class tBaseAIInterruptTap final : public tBaseAIRunTap, private tBaseAIDeviceFIF
     void onLastConvert() override;
     void onRecordEnd(nKvDiag100::tStatus2& status) override;
     void reportEnd(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status) override;
-    void moveBlocks(nKvDiag100::tStatus2& result);
-    bool moveBlock(u32 samples, nKvDiag100::tStatus2& result);
 
     iAIDataPath& path_;
     iDestination* destination_ = nullptr;

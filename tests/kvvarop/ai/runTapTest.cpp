@@ -114,6 +114,7 @@ class InterruptTap : public tAIRig, public tBaseAIInterruptTap::iDestination {
     ~InterruptTap() override { endRun(tap); }
 
     u32 transfer(u32 bytes, tStatus2& result) override {
+        ++transfers;
         std::vector<u16> samples(std::min<std::size_t>(bytes / 2, room - taken.size()));
         samples.resize(fifo.read(samples.data(), static_cast<u32>(samples.size()), result));
         taken.insert(taken.end(), samples.begin(), samples.end());
@@ -124,6 +125,7 @@ class InterruptTap : public tAIRig, public tBaseAIInterruptTap::iDestination {
     void reportEnd(const tStatus2& result, tStatus2&) override { ends.push_back(result.code); }
 
     std::vector<u16> taken;
+    u32 transfers = 0;
     std::size_t room = 10'000;
     bool endless = false;
     std::vector<i32> ends;
@@ -141,6 +143,7 @@ TEST_F(InterruptTap, MovesBlocksAndThenTheRest) {
     sources.recordEnd.raise();
     EXPECT_EQ(37u, taken.size());
     EXPECT_EQ(36u, taken.back());
+    EXPECT_EQ(3u, transfers);
     EXPECT_EQ((tCodes{0}), ends);
 }
 
@@ -175,6 +178,14 @@ TEST_F(InterruptTap, EndsWithTheFirstError) {
         fifo.clear(status);
         arm(tap);
     }
+}
+
+TEST_F(InterruptTap, ReportsARestThatIsRefused) {
+    startRun(tap);
+    fifo.put(5);
+    room = 3;
+    sources.recordEnd.raise();
+    EXPECT_EQ((tCodes{-200222}), ends);
 }
 
 TEST_F(InterruptTap, NeedsADestination) {
