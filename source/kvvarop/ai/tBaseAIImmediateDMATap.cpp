@@ -289,7 +289,8 @@ bool tBaseAIImmediateDMATap::readScan(u16* destination, bool isExempt, tStatus2&
         return false;
 
     ring_.copyScan(scan, destination);
-    const bool isOnTime = next == ring_.getNext(readPosition_) && address == ring_.getAddress(next) &&
+    const bool isOnTime = next == ring_.getNext(readPosition_) &&
+                          ring_.placeInRing(address) == ring_.getAddress(next) &&
                           map_->readField(kWaitingBytes, &status) == 0;
     readPosition_ = next;
     if (map_->readField(kHasOverrun, &status) != 0) {

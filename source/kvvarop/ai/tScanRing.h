@@ -41,10 +41,11 @@ class tScanRing {
     u32 getChainAddress() const { return chain_.getPhysicalAddress(0); }
     u32 getAddress(u32 scan) const { return start_ + scan * scanBytes_; }
     u32 getLastAddress(u32 scan) const { return getAddress(scan) + scanBytes_ - sizeof(u16); }
-    // An address outside the ring, as before the first transfer, counts as its start.
-    u32 findScan(u32 address) const {
-        return address - start_ < scanCount_ * scanBytes_ ? (address - start_) / scanBytes_ : 0;
+    // Before the first transfer and behind the last link the channel stands outside the ring: at its start.
+    u32 placeInRing(u32 address) const {
+        return address - start_ < scanCount_ * scanBytes_ ? address : start_;
     }
+    u32 findScan(u32 address) const { return (placeInRing(address) - start_) / scanBytes_; }
 
   private:
     struct tLink {

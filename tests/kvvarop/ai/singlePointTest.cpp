@@ -95,6 +95,17 @@ TEST_F(SinglePoint, AReaderThatMissesScansIsLate) {
     }
 }
 
+TEST(ScanRing, BeginsWhereItEnds) {
+    tScanRing ring;
+    i32 code = 0;
+    ring.allocate(3, 2, &code);
+    const u32 start = ring.getAddress(0);
+    for (const u32 address : {0u, start - 2, start, start + 12, start + 100})
+        EXPECT_EQ(start, ring.placeInRing(address));
+    EXPECT_EQ(2u, ring.findScan(start + 10));
+    EXPECT_EQ(0, code);
+}
+
 TEST_F(SinglePoint, ARingThatNobodyReadsEndsTheRun) {
     simulated.arm();
     for (const u32 seconds : {5, 10}) {  // in the end the FIFO behind the ring overflows too
