@@ -113,16 +113,9 @@ tInputRun tBufferInputStreamUserModeSupervisor::getRun() {
     };
 }
 
-// The end of a run: an error, then always "done".
 void tBufferInputStreamUserModeSupervisor::tell() {
-    if (events_ == nullptr)
-        return;
-    const tStatus2 result = buffer_->getFinalStatus();
     tStatus2 dropped;
-    if (result.code < 0)
-        events_->post(nKvRt110::tSoftwareActionForStatusEvent(result, dropped), dropped);
-    dropped.clear();
-    events_->post(nKvRt110::tSoftwareActionForIsDoneEvent(dropped), dropped);
+    nKvRt110::postEnd(events_, buffer_->getFinalStatus(), dropped);
 }
 
 nKvStream100::iInputStream* tBufferInputStreamUserModeSupervisor::getInputStream(tStatus2& status) {

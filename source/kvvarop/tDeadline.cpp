@@ -2,6 +2,109 @@
 
 namespace nSylP100 {
 
+namespace {
+
+constexpr tTimerTimebaseEfficient kTimebase{};
+
+u64 getNow() {
+    return kTimebase.getCounter() * kTimebase.getResolution();
+}
+
+}  // namespace
+
+// ---- The stopwatch
+
+void tStopwatch::start(i32* code) {
+    if (hasFailed(code))
+        return;
+    if (isRunning_) {
+        setCode(code, kStatusWrongMoment);
+        return;
+    }
+    start_ = getNow();
+    isRunning_ = true;
+}
+
+i32 tStopwatch::stop(i32* code) {
+    i32 ownCode = 0;
+    if (code == nullptr)
+        code = &ownCode;
+    if (isRunning_)
+        accumulated_ += getRunTime(code);
+    else
+        setCode(code, kStatusWrongMoment);
+    start_ = 0;
+    isRunning_ = false;
+    return *code;
+}
+
+u64 tStopwatch::elapsed(u32 unit, i32* code) const {
+    if (hasFailed(code))
+        return 0;
+    const u64 time = accumulated_ + (isRunning_ ? getRunTime(code) : 0);
+    return nSylRLP100::convertTimeUnits(time, kTimebase.getResolutionUnit(), unit, code);
+}
+
+u64 tStopwatch::getRunTime(i32* code) const {
+    const u64 now = getNow();
+    if (now >= start_)
+        return now - start_;
+    setCode(code, kStatusClockWentBack);
+    return 0;
+}
+
+// ---- The limit
+
+void tTimeLimit::arm(u64 duration, u32 unit, i32* code) {
+    if (hasFailed(code))
+        return;
+    if (isRunning()) {
+        setCode(code, kStatusWrongMoment);
+        return;
+    }
+    // The clock may be about to tick, so the limit is one step later than asked for. A duration finer than
+    // the clock was rounded down besides, which shows only when it comes out as whole steps.
+    const u64 step = kTimebase.getResolution();
+    const u32 clockUnit = kTimebase.getResolutionUnit();
+    const u64 ticks = nSylRLP100::convertTimeUnits(duration, unit, clockUnit, code);
+    limit_ = step + ticks;
+    if (unit < clockUnit && ticks % step == 0)
+        limit_ += step;
+    if (limit_ < ticks)
+        limit_ = ticks;
+    limitUnit_ = clockUnit;
+}
+
+bool tTimeLimit::isLimitReached(i32* code) const {
+    return hasFailed(code) || elapsed(limitUnit_, code) >= limit_;
+}
+
+bool tTimeLimit::waitUntilExpired(i32* code) const {
+    if (hasFailed(code))
+        return false;
+    if (!isRunning()) {
+        setCode(code, kStatusNotRunning);
+        return false;
+    }
+    constexpr tTimerTimeWasterSleep kWaster{};
+    while (!isLimitReached(code)) {
+        if (!kWaster.maySleepNow()) {
+            setCode(code, kStatusWrongMoment);
+            return false;
+        }
+        kWaster.sleep(remaining(kWaster.getResolutionUnit(), code));
+    }
+    return !hasFailed(code);
+}
+
+u64 tTimeLimit::remaining(u32 unit, i32* code) const {
+    const u64 limit = nSylRLP100::convertTimeUnits(limit_, limitUnit_, unit, code);
+    const u64 passed = elapsed(unit, code);
+    return hasFailed(code) || passed >= limit ? 0 : limit - passed;
+}
+
+// ---- The time-out
+
 void tDeadline::setTimeout(u32 timeout, u32 unit, i32* code) {
     if (hasFailed(code))
         return;

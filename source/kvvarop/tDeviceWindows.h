@@ -19,10 +19,8 @@ class tDeviceWindows {
     tDeviceWindows(const tDeviceWindows&) = delete;
     tDeviceWindows& operator=(const tDeviceWindows&) = delete;
 
-    iDevice& getNode() const { return node_; }
     iBus* getBus() const { return bus_; }  // null when the bring-up has failed
     u32 getWindow() const { return window_; }
-    u32 getChannelCount() const { return static_cast<u32>(channels_.size()); }
     nSylRLP100::tVELTChannel* getChannelMap(u32 channel) const;  // null: no such channel
 
   private:
