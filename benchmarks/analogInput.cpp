@@ -1,11 +1,10 @@
 #include <benchmark/benchmark.h>
 
-#include "kvhostp/deviceRecord.h"
 #include "kvvarop/ai/tarsel/tTarselSylvarAISubsystem.h"
 #include "kvvarorlp/productIDs.h"
+#include "tPlainDevice.h"
 
-// Samples on their way from the FIFO to memory: by hand, by the immediate tap and by the interrupt tap. The
-// registers are plain memory, so that only the driver's own share shows.
+// Samples on their way from the FIFO to memory: by hand, by the immediate tap and by the interrupt tap.
 namespace {
 
 using namespace nSylP100;
@@ -39,29 +38,19 @@ class tAnalogInput {
         ai.uncommitAll(status);
         tap.release(status);
     }
-    void setWords(u32 words) const { volatileWrite32(base + 0x44C, words << 16 | (words != 0) << 2); }
+    void setWords(u32 words) const { volatileWrite32(device.base + 0x44C, words << 16 | (words != 0) << 2); }
     void finish(benchmark::State& state) const {
         if (status.code < 0)
             state.SkipWithError(std::to_string(status.code).c_str());
         state.SetItemsProcessed(state.iterations() * kSamples);
     }
 
-  private:
-    struct tDevice {
-        tDevice() {
-            nKvHostSim::addDevice({.id = 1, .kindTag = kTagSimulated}, nullptr);
-            nKvHostSim::startDevice(1, nullptr);
-        }
-        ~tDevice() { nKvHostSim::removeDevice(1); }
-    } device_;
-
-  public:
+    const tPlainDevice device;
     tStatus2 status;
     const nSylRLP100::tBoardDescriptor& descriptor =
         *nSylRLP100::findBoardDescriptor(nSylRLP100::nProductID::kPXIe_R754, status);
-    tTarselSylvarBus bus{*iDeviceTree::getDeviceTree()->findNode(1, nullptr), descriptor, {}, status};
+    tTarselSylvarBus bus{*device.node, descriptor, {}, status};
     tTarselSylvarAISubsystem ai{descriptor, bus, status};
-    const std::uintptr_t base = bus.getMap()->getAddressSpace().base;
     std::vector<u16> samples = std::vector<u16>(kSamples);
 };
 
@@ -69,9 +58,9 @@ void readByHand(benchmark::State& state) {
     tAnalogInput input;
     input.setWords(kSamples / 2);
     for (auto _ : state) {
-        const u32 words = volatileRead32(input.base + 0x44C) >> 16;
+        const u32 words = volatileRead32(input.device.base + 0x44C) >> 16;
         for (u32 n = 0; n < words; ++n) {
-            const u32 word = volatileRead32(input.base + 0x450);
+            const u32 word = volatileRead32(input.device.base + 0x450);
             input.samples[2 * n] = static_cast<u16>(word >> 16);
             input.samples[2 * n + 1] = static_cast<u16>(word);
         }
@@ -117,7 +106,7 @@ void readByInterruptTap(benchmark::State& state) {
     for (auto _ : state) {
         destination.count = 0;
         input.setWords(kSamples / 2);
-        volatileWrite32(input.base + 0x468, 0x81008100);  // samples wait, and that is an interrupt
+        volatileWrite32(input.device.base + 0x468, 0x81008100);  // samples wait, and that is an interrupt
         nKvHostSim::runInterruptRound(*input.bus.getBus());
         if (destination.count != kSamples)
             state.SkipWithError("samples are missing");
