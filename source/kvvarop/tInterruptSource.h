@@ -74,6 +74,8 @@ class tInterruptSource final : public nKvRtkit100::iInterruptHandler,
     void attachIf(bool isWanted, nKvDiag100::tStatus2& status) {
         if (!isWanted)
             return detach();
+        if (isAttached_)
+            return;
         source_->attach(*this, *this, status);
         isAttached_ = status.code >= 0;
     }

@@ -101,6 +101,16 @@ TEST_F(DMATap, IsReleasedFromEveryState) {
     EXPECT_EQ(0u, engine.stops) << "it watches no more";
 }
 
+TEST_F(DMATap, LeavesNothingAttachedWhenASecondCommitFails) {
+    startRun(tap);
+    disarm(tap);
+    tStatus2 failed;
+    failed.code = -1;
+    engine.commit(failed);
+    engine.uncommit(failed);
+    EXPECT_FALSE(sources.recordEnd.isAttached());
+}
+
 TEST_F(DMATap, StopsTheEngineWithoutADestinationToo) {
     tap.setDestination(nullptr);
     startRun(tap);

@@ -28,13 +28,17 @@ class tHandSource {
             secondary_->handleSecondary();
     }
 
+    bool isAttached() const { return primary_ != nullptr; }
+
     std::atomic<bool> isOn = false;
 
   private:
     struct tEnd final : iInterruptSource {
         explicit tEnd(tHandSource& hand) : hand(hand) {}
         void attach(nKvRtkit100::iInterruptHandler& primary,
-                    nKvRtkit100::iSecondaryInterruptHandler& secondary, tStatus2&) override {
+                    nKvRtkit100::iSecondaryInterruptHandler& secondary, tStatus2& status) override {
+            if (status.code < 0)
+                return;
             hand.primary_ = &primary;
             hand.secondary_ = &secondary;
         }
