@@ -18,20 +18,19 @@ tBaseAIWFNSCPrimitive::tBaseAIWFNSCPrimitive(tBaseAITimingControllerPrimitive& e
     : engine_(engine), converter_(converter) {}
 
 tBaseAIWFNSCPrimitive::~tBaseAIWFNSCPrimitive() {
-    if (state_ != tState::kUncommitted)
-        nSylRLP100::runDropped([this](tStatus2& status) { uncommit(status); });
+    nSylRLP100::runDropped([this](tStatus2& own) { uncommit(own); });
 }
 
 void tBaseAIWFNSCPrimitive::commit(tStatus2& status) {
     if (status.code < 0)
         return;
+    uncommit(status);
     setTimeout(timeout_, status);
     if (!settings.polls) {
         if (clockEvent_ == nullptr)  // stays, for a cancel may hold it
             clockEvent_.reset(syncOpen({.kind = kSyncEvent, .objectType = 44}, &status.code));
         engine_.addSampleStartObserver(*this, status, false);
     }
-    state_ = tState::kCommitted;
     nSylRLP100::undoOnError(status, [this](tStatus2& own) { uncommit(own); });
 }
 
@@ -42,16 +41,10 @@ void tBaseAIWFNSCPrimitive::arm(tStatus2& status) {
     clocks_ = 0;
     consumedClocks_ = 0;
     isStopRequested_ = false;
-    state_ = tState::kArmed;
-}
-
-void tBaseAIWFNSCPrimitive::disarm(tStatus2&) {
-    state_ = tState::kCommitted;
 }
 
 void tBaseAIWFNSCPrimitive::uncommit(tStatus2&) {
     engine_.removeSampleStartObserver(*this);
-    state_ = tState::kUncommitted;
 }
 
 void tBaseAIWFNSCPrimitive::setTimeout(u32 milliseconds, tStatus2& status) {
@@ -83,10 +76,10 @@ u32 tBaseAIWFNSCPrimitive::notify(tBaseAITimingControllerPrimitive&, tStatus2&) 
 }
 
 bool tBaseAIWFNSCPrimitive::isChecked() {
-    if (waitsDone_ >= settings.uncheckedWaits)
-        return true;
-    ++waitsDone_;
-    return false;
+    const bool canBeLate = waitsDone_ >= settings.uncheckedWaits;
+    if (waitsDone_ <= settings.uncheckedWaits)
+        ++waitsDone_;
+    return canBeLate;
 }
 
 void tBaseAIWFNSCPrimitive::waitPolling(tStatus2& status) {

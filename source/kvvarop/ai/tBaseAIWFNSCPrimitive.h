@@ -23,7 +23,7 @@ class tBaseAIWFNSCPrimitive final : public tBaseAITimingControllerPrimitive::iSa
 
     void commit(nKvDiag100::tStatus2& status);
     void arm(nKvDiag100::tStatus2& status);
-    void disarm(nKvDiag100::tStatus2& status);
+    void disarm(nKvDiag100::tStatus2&) {}
     void uncommit(nKvDiag100::tStatus2& status);
 
     void setTimeout(u32 milliseconds, nKvDiag100::tStatus2& status);
@@ -33,10 +33,8 @@ class tBaseAIWFNSCPrimitive final : public tBaseAITimingControllerPrimitive::iSa
     tSettings settings;
 
   private:
-    enum class tState { kUncommitted, kCommitted, kArmed };
-
     u32 notify(tBaseAITimingControllerPrimitive& engine, nKvDiag100::tStatus2& status) override;
-    bool isChecked();  // whether this wait can be late; counts those that cannot
+    bool isChecked();  // whether this wait can be late
     void waitPolling(nKvDiag100::tStatus2& status);
     void waitEvent(nKvDiag100::tStatus2& status);
     void pollSampleStart(nKvDiag100::tStatus2& status);
@@ -44,10 +42,9 @@ class tBaseAIWFNSCPrimitive final : public tBaseAITimingControllerPrimitive::iSa
 
     tBaseAITimingControllerPrimitive& engine_;
     tBaseAIADC& converter_;
-    tState state_ = tState::kUncommitted;
     tDeadline deadline_;
     u32 timeout_ = 10000;
-    u32 waitsDone_ = 0;
+    u32 waitsDone_ = 0;            // up to the first that can be late
     std::atomic<u32> clocks_ = 0;  // seen by the interrupt
     u32 consumedClocks_ = 0;
     std::atomic<bool> isStopRequested_ = false;

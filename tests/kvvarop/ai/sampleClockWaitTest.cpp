@@ -11,6 +11,7 @@ class SampleClockWait : public testing::TestWithParam<bool>, public tSimulatedAI
         wait.settings.uncheckedWaits = 3;
         setTiming(20000, 0);
         wait.commit(status);
+        wait.commit(status);  // a second one adds nothing
         ai.commitAll(status);
         wait.arm(status);
         rearm();
