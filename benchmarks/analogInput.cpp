@@ -28,12 +28,12 @@ class tAnalogInput {
         ai.engine->setReferenceTrigger(31, 1, 1, 1, status);
     }
 
-    void arm(iAITap& tap) {
+    void arm(tBaseAITap& tap) {
         tap.reserve(status);
         ai.commitAll(status);
         ai.armAll(status);
     }
-    void disarm(iAITap& tap) {
+    void disarm(tBaseAITap& tap) {
         ai.disarmAll(status);
         ai.uncommitAll(status);
         tap.release(status);

@@ -34,9 +34,8 @@ void runInOrder(std::size_t count, nKvDiag100::tStatus2& status, Run run, Undo u
 }
 
 template <class Owner>
-void unwindFrom(std::size_t count, Owner& owner, std::span<const tStep<Owner>> steps,
-                nKvDiag100::tStatus2& status) {
-    undoInReverse(count, status,
+void undoSteps(Owner& owner, std::span<const tStep<Owner>> steps, nKvDiag100::tStatus2& status) {
+    undoInReverse(steps.size(), status,
                   [&](std::size_t step, nKvDiag100::tStatus2& own) { steps[step].undo(owner, own); });
 }
 

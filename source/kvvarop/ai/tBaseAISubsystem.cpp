@@ -5,7 +5,7 @@ namespace nSylP100 {
 using nKvDiag100::tStatus2;
 
 // What is nobody's turn without a tap: then samples stay in the FIFO.
-template <void (iAITap::*kOperation)(tStatus2&)>
+template <void (tBaseAITap::*kOperation)(tStatus2&)>
 void tBaseAISubsystem::callTap(tBaseAISubsystem& all, tStatus2& status) {
     if (all.activeTap_ != nullptr)
         (all.activeTap_->*kOperation)(status);
@@ -13,16 +13,16 @@ void tBaseAISubsystem::callTap(tBaseAISubsystem& all, tStatus2& status) {
 
 // clang-format off
 const std::array<nSylRLP100::tStep<tBaseAISubsystem>, 6> tBaseAISubsystem::kCommit{{
-    {callTap<&iAITap::attach>,                                   callTap<&iAITap::detach>},
+    {callTap<&tBaseAITap::attach>,                                   callTap<&tBaseAITap::detach>},
     {[](auto& all, auto& status) { all.frontEnd->commit(status); },  [](auto& all, auto& status) { all.frontEnd->uncommit(status); }},
     {[](auto& all, auto& status) { all.engine->commit(status); },    [](auto& all, auto& status) { all.engine->uncommit(status); }},
     {[](auto& all, auto& status) { all.converter->commit(status); }, [](auto& all, auto& status) { all.converter->uncommit(status); }},
     {[](auto& all, auto& status) { all.fifo->commit(status); },      [](auto& all, auto& status) { all.fifo->uncommit(status); }},
-    {callTap<&iAITap::commit>,                                   callTap<&iAITap::uncommit>},
+    {callTap<&tBaseAITap::commit>,                                   callTap<&tBaseAITap::uncommit>},
 }};
 
 const std::array<nSylRLP100::tStep<tBaseAISubsystem>, 4> tBaseAISubsystem::kArm{{
-    {callTap<&iAITap::arm>,                                      callTap<&iAITap::disarm>},
+    {callTap<&tBaseAITap::arm>,                                      callTap<&tBaseAITap::disarm>},
     {[](auto& all, auto& status) { all.fifo->arm(status); },         [](auto& all, auto& status) { all.fifo->disarm(status); }},
     {[](auto& all, auto& status) { all.converter->arm(status); },    [](auto& all, auto& status) { all.converter->disarm(status); }},
     {[](auto& all, auto& status) { all.engine->arm(status); },       [](auto& all, auto& status) { all.engine->disarm(status); }},
@@ -56,17 +56,17 @@ void tBaseAISubsystem::finishRecord(tStatus2& status) {
 }
 
 void tBaseAISubsystem::disarmAll(tStatus2& status) {
-    nSylRLP100::unwindFrom<tBaseAISubsystem>(kArm.size(), *this, kArm, status);
+    nSylRLP100::undoSteps<tBaseAISubsystem>(*this, kArm, status);
 }
 
 void tBaseAISubsystem::uncommitAll(tStatus2& status) {
-    nSylRLP100::unwindFrom<tBaseAISubsystem>(kCommit.size(), *this, kCommit, status);
+    nSylRLP100::undoSteps<tBaseAISubsystem>(*this, kCommit, status);
 }
 
-iAITap* tBaseAISubsystem::findReservedTap() const {
-    for (iAITap* tap : std::initializer_list<iAITap*>{immediateTap.get(), singlePointTap.get(),
-                                                      interruptTap.get(), dmaTap.get()}) {
-        if (tap != nullptr && tap->getState() != iAITap::kReleased)
+tBaseAITap* tBaseAISubsystem::findReservedTap() const {
+    for (tBaseAITap* tap : std::initializer_list<tBaseAITap*>{immediateTap.get(), singlePointTap.get(),
+                                                              interruptTap.get(), dmaTap.get()}) {
+        if (tap != nullptr && tap->getState() != tBaseAITap::kReleased)
             return tap;
     }
     return nullptr;

@@ -1,11 +1,14 @@
 #pragma once
 
+#include <array>
+
 #include "kvvarop/ai/tBaseAIDMATap.h"
 #include "kvvarop/ai/tBaseAIImmediateDMATap.h"
 #include "kvvarop/ai/tBaseAIImmediateTap.h"
 #include "kvvarop/ai/tBaseAIInterruptTap.h"
 #include "kvvarop/ai/tBaseAIScanningFrontEndPrimitive.h"
 #include "kvvarop/ai/tBaseAIWFNSCPrimitive.h"
+#include "kvvarorlp/steps.h"
 
 namespace nSylP100 {
 
@@ -39,11 +42,11 @@ class tBaseAISubsystem {
   private:
     static const std::array<nSylRLP100::tStep<tBaseAISubsystem>, 6> kCommit;
     static const std::array<nSylRLP100::tStep<tBaseAISubsystem>, 4> kArm;
-    template <void (iAITap::*kOperation)(nKvDiag100::tStatus2&)>
+    template <void (tBaseAITap::*kOperation)(nKvDiag100::tStatus2&)>
     static void callTap(tBaseAISubsystem& all, nKvDiag100::tStatus2& status);
-    iAITap* findReservedTap() const;
+    tBaseAITap* findReservedTap() const;
 
-    iAITap* activeTap_ = nullptr;  // from commit to uncommit
+    tBaseAITap* activeTap_ = nullptr;  // from commit to uncommit
 };
 
 }  // namespace nSylP100

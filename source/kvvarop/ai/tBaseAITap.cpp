@@ -4,16 +4,20 @@ using nKvDiag100::tStatus2;
 
 namespace nSylP100 {
 
-// clang-format off
-void tBaseAITap::reserve (tStatus2& status) { stepUp(kReserved,  &tBaseAITap::onReserve, &tBaseAITap::release,  status); }
-void tBaseAITap::attach  (tStatus2& status) { stepUp(kAttached,  &tBaseAITap::onAttach,  &tBaseAITap::detach,   status); }
-void tBaseAITap::commit  (tStatus2& status) { stepUp(kCommitted, &tBaseAITap::onCommit,  &tBaseAITap::uncommit, status); }
-void tBaseAITap::arm     (tStatus2& status) { stepUp(kArmed,     &tBaseAITap::onArm,     &tBaseAITap::disarm,   status); }
-void tBaseAITap::disarm  (tStatus2& status) { stepDown(kCommitted, &tBaseAITap::onDisarm,   status); }
-void tBaseAITap::uncommit(tStatus2& status) { stepDown(kAttached,  &tBaseAITap::onUncommit, status); }
-void tBaseAITap::detach  (tStatus2& status) { stepDown(kReserved,  &tBaseAITap::onDetach,   status); }
-void tBaseAITap::release (tStatus2& status) { stepDown(kReleased,  &tBaseAITap::onRelease,  status); }
-// clang-format on
+struct tBaseAITap::tStep {
+    void (tBaseAITap::*up)(tStatus2&);
+    void (tBaseAITap::*down)(tStatus2&);
+};
+
+const tBaseAITap::tStep& tBaseAITap::getStepTo(u32 state) {
+    static constexpr tStep kSteps[] = {
+        {&tBaseAITap::onReserve, &tBaseAITap::onRelease},
+        {&tBaseAITap::onAttach, &tBaseAITap::onDetach},
+        {&tBaseAITap::onCommit, &tBaseAITap::onUncommit},
+        {&tBaseAITap::onArm, &tBaseAITap::onDisarm},
+    };
+    return kSteps[state - kReserved];
+}
 
 class tBaseAITap::tNoReader {
   public:
@@ -29,23 +33,25 @@ class tBaseAITap::tNoReader {
     tRecursiveLock& reading_;
 };
 
-void tBaseAITap::stepUp(tState state, tPart part, tPart undo, tStatus2& status) {
+void tBaseAITap::stepUp(tState state, tStatus2& status) {
     if (status.code < 0)
         return;
     const tNoReader here(*this);
-    unwind(state - 1);
-    (this->*part)(status);
+    const auto goBelow = [&](tStatus2& own) { stepDown(state - 1, own); };
+    nSylRLP100::runDropped(goBelow);
+    (this->*getStepTo(state).up)(status);
     state_ = state;
-    nSylRLP100::undoOnError(status, [&](tStatus2& own) { (this->*undo)(own); });
+    nSylRLP100::undoOnError(status, goBelow);
 }
 
-void tBaseAITap::stepDown(tState state, tPart part, tStatus2& status) {
+void tBaseAITap::stepDown(u32 state, tStatus2& status) {
     const tNoReader here(*this);
-    if (state_ <= state)
-        return;
-    unwind(state + 1);
-    nSylRLP100::runMerged(status, [&](tStatus2& own) { (this->*part)(own); });
-    state_ = state;
+    for (; state_ > state; --state_)
+        nSylRLP100::runMerged(status, [&](tStatus2& own) { (this->*getStepTo(state_).down)(own); });
+}
+
+void tBaseAITap::unwind() {
+    nSylRLP100::runDropped([this](tStatus2& own) { release(own); });
 }
 
 }  // namespace nSylP100

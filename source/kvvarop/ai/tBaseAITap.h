@@ -1,27 +1,35 @@
 #pragma once
 
 #include "kvhostp/tRecursiveLock.h"
-#include "kvvarop/ai/iAITap.h"
+#include "kvvarorlp/statusHelpers.h"
 
 namespace nSylP100 {
 
-// The steps of a tap's life and their states. A derived class adds its part of each step. A step up that
-// fails is taken back, and one that is taken again begins where it did before. A step down takes those above
-// it too, and works with an error in the status.
-class tBaseAITap : public iAITap {
+// A data tap takes the samples out of the FIFO for a task: by DMA, at interrupts or when they are read. All
+// lead the same life, and a derived class adds its part of each step. A step up that fails is taken back, and
+// one that is taken again begins where it did before. A step down takes those above it too, and works with an
+// error in the status.
+class tBaseAITap {
   public:
-    u32 getState() const override { return state_; }
+    enum tState : u32 { kReleased = 1, kReserved, kAttached, kCommitted, kArmed };
 
-    void reserve(nKvDiag100::tStatus2& status) override;
-    void attach(nKvDiag100::tStatus2& status) override;
-    void commit(nKvDiag100::tStatus2& status) override;
-    void arm(nKvDiag100::tStatus2& status) override;
-    void disarm(nKvDiag100::tStatus2& status) override;
-    void uncommit(nKvDiag100::tStatus2& status) override;
-    void detach(nKvDiag100::tStatus2& status) override;
-    void release(nKvDiag100::tStatus2& status) override;
+    virtual ~tBaseAITap() = default;
+
+    u32 getState() const { return state_; }
+
+    void reserve(nKvDiag100::tStatus2& status) { stepUp(kReserved, status); }
+    void attach(nKvDiag100::tStatus2& status) { stepUp(kAttached, status); }
+    void commit(nKvDiag100::tStatus2& status) { stepUp(kCommitted, status); }
+    void arm(nKvDiag100::tStatus2& status) { stepUp(kArmed, status); }
+    void disarm(nKvDiag100::tStatus2& status) { stepDown(kCommitted, status); }
+    void uncommit(nKvDiag100::tStatus2& status) { stepDown(kAttached, status); }
+    void detach(nKvDiag100::tStatus2& status) { stepDown(kReserved, status); }
+    void release(nKvDiag100::tStatus2& status) { stepDown(kReleased, status); }
 
   protected:
+    // For the destructor of the last class, whose parts still stand.
+    void unwind();
+
     // A thread of the application holds it as long as it reads. Whatever changes the tap ends that first.
     tRecursiveLock reading_;
     virtual void endReading() {}
@@ -37,12 +45,13 @@ class tBaseAITap : public iAITap {
     virtual void onRelease(nKvDiag100::tStatus2&) {}
 
   private:
+    struct tStep;
     class tNoReader;
-    using tPart = void (tBaseAITap::*)(nKvDiag100::tStatus2&);
-    void stepUp(tState state, tPart part, tPart undo, nKvDiag100::tStatus2& status);
-    void stepDown(tState state, tPart part, nKvDiag100::tStatus2& status);
+    static const tStep& getStepTo(u32 state);
+    void stepUp(tState state, nKvDiag100::tStatus2& status);
+    void stepDown(u32 state, nKvDiag100::tStatus2& status);
 
-    tState state_ = kReleased;
+    u32 state_ = kReleased;
 };
 
 }  // namespace nSylP100

@@ -95,7 +95,7 @@ TEST_F(DMATap, RunsAgainAfterACancel) {
 TEST_F(DMATap, IsReleasedFromEveryState) {
     startRun(tap);
     tap.release(status);
-    EXPECT_EQ(iAITap::kReleased, tap.getState());
+    EXPECT_EQ(tBaseAITap::kReleased, tap.getState());
     EXPECT_EQ((tCodes{0}), ends);
     sources.overflow.raise();
     EXPECT_EQ(0u, engine.stops) << "it watches no more";
@@ -206,7 +206,7 @@ TEST_F(InterruptTap, NeedsADestination) {
     tStatus2 result;
     tap.arm(result);
     EXPECT_EQ(-50004, result.code);
-    EXPECT_EQ(iAITap::kCommitted, tap.getState());
+    EXPECT_EQ(tBaseAITap::kCommitted, tap.getState());
 }
 
 }  // namespace

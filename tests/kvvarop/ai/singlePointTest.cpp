@@ -186,7 +186,7 @@ TEST_F(SinglePoint, RefusesAScanWithoutSamples) {
     tStatus2 status;
     simulated.ai.commitAll(status);
     EXPECT_EQ(-50150, status.code);
-    EXPECT_EQ(iAITap::kReserved, tap.getState());
+    EXPECT_EQ(tBaseAITap::kReserved, tap.getState());
 }
 
 }  // namespace

@@ -185,7 +185,7 @@ class tAIRig : public testing::Test {
             frontEnd.addChannel(entry, status);
         }
     }
-    void startRun(iAITap& tap) {
+    void startRun(tBaseAITap& tap) {
         tap.reserve(status);
         tap.attach(status);
         engine.commit(status);
@@ -194,19 +194,19 @@ class tAIRig : public testing::Test {
         tap.commit(status);
         arm(tap);
     }
-    void arm(iAITap& tap) {
+    void arm(tBaseAITap& tap) {
         tap.arm(status);
         fifo.arm(status);
         converter.arm(status);
         engine.arm(status);
     }
-    void disarm(iAITap& tap) {
+    void disarm(tBaseAITap& tap) {
         engine.disarm(status);
         converter.disarm(status);
         fifo.disarm(status);
         tap.disarm(status);
     }
-    void endRun(iAITap& tap) {
+    void endRun(tBaseAITap& tap) {
         disarm(tap);
         fifo.uncommit(status);
         converter.uncommit(status);

@@ -118,7 +118,7 @@ struct tSimulatedAI {
 
 class tTransfer {
   public:
-    tTransfer(tSimulatedAI& simulated, iAITap& tap) : simulated_(simulated), tap_(tap) {
+    tTransfer(tSimulatedAI& simulated, tBaseAITap& tap) : simulated_(simulated), tap_(tap) {
         recording.ends.reserve(10);
         tap.reserve(simulated.status);
     }
@@ -144,7 +144,7 @@ class tTransfer {
     tSimulatedAI& simulated_;
 
   private:
-    iAITap& tap_;
+    tBaseAITap& tap_;
 };
 
 class tByDMA final : public tTransfer, private iDMAEndpoint, private nKvBufD100::iDMATransferCoordinator {
