@@ -1,6 +1,6 @@
 #include "kvhostp/iSync.h"
 #include "kvhostp/tWorker.h"
-#include "tAITask.h"
+#include "tDriverRig.h"
 
 namespace nSylR100 {
 namespace {
@@ -195,6 +195,32 @@ TEST_P(ClockedReading, EachReadGivesTheNextScansAndTheirTimes) {
     }
 }
 
+TEST_P(ClockedReading, ATimedLoopHearsOfEachScan) {
+    tAIDevice device(tSimulatedAI::tModel::kR784);
+    tAITask task(GetParam(), 4, 0);
+    task.hasTimedLoop = true;
+    task.immediateTap.primed = 0;
+    if (GetParam() == tAITask::kSinglePoint) {
+        task.immediateTap.schedulerActionID = tAITask::kTimedLoop;
+    } else {
+        task.engine.schedulerActionID = tAITask::kTimedLoop;
+        task.engine.timedLoopAttachKind = 1;
+    }
+    ASSERT_EQ(task.bringUp(), 0);
+    EXPECT_EQ(task.commit(), 0);
+    EXPECT_EQ(task.start(), 0);
+    auto& loop = *nKvBroker100::castTo<nKvSync100::tSchedulerActionSupervisor>(
+        task.runtime->getPrimitiveSupervisor(tAITask::kTimedLoop, task.status));
+    u64 count = 0;
+    ASSERT_EQ(loop.waitForFire(100, count, task.status), 1u);
+    for (u64 next = count + 1; next < count + 100; ++next) {
+        u64 got = 0;
+        EXPECT_EQ(loop.waitForFire(100, got, task.status), 1u);
+        EXPECT_EQ(got, next);
+        EXPECT_EQ(task.read(1).size(), 4u);
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(Ways, ClockedReading, testing::Values(tAITask::kByReading, tAITask::kSinglePoint),
                          [](const auto& way) { return way.param == tAITask::kByReading ? "FIFO" : "Ring"; });
 
@@ -275,6 +301,42 @@ TEST_P(CancelledTask, IsTakenApartUnderAReader) {
         }
     }
     isOver = true;
+}
+
+// The driver starts and stops while the task tries to run. Nobody meets a primitive after its end.
+TEST_P(CancelledTask, EndsWheneverItsDriverGoes) {
+    const nKvHostSim::tVirtualTime time;
+    constexpr u32 kProduct = nSylRLP100::nProductID::kPCI_R784;
+    const auto board = nSimulation::tBoard::create(nSimulation::tModel::kR784, kProduct);
+    tDriverRig rig(describe(board.get(), kProduct));
+    tAITask task(GetParam(), 4, 0);
+    task.immediateTap.primed = 0;
+    task.immediateTap.waiterMode = 2;
+    std::atomic<bool> isOver = false;
+    std::atomic<u32> scans = 0;
+    {
+        const tWorker owner([&] {
+            while (!isOver) {
+                if (task.bringUp() != 0) {
+                    tThreadUtility::sleep(1);
+                    continue;
+                }
+                task.commit();
+                task.start();
+                for (u32 reads = 0; reads < 10 && task.takeCode() == 0; ++reads)
+                    scans += static_cast<u32>(task.read(10, kWaitForever).size()) / 4;
+                task.takeCode();
+                task.unreserve();
+            }
+        });
+        for (u32 round = 0; round < 100; ++round) {
+            EXPECT_EQ(rig.start(), 0);
+            tThreadUtility::sleep(round % 30);
+            EXPECT_EQ(rig.stop(), 0);
+        }
+        isOver = true;
+    }
+    EXPECT_GT(scans, 1000u);
 }
 
 INSTANTIATE_TEST_SUITE_P(Ways, CancelledTask,

@@ -79,6 +79,7 @@ class tAITask {
         kChannel,
         kCoordinator,
         kClockWait,
+        kTimedLoop,
     };
 
     using tEvents = std::vector<std::pair<u32, i32>>;  // kind, code
@@ -156,6 +157,8 @@ class tAITask {
             addOwn(kTap, immediateTap, "AIImmediateTap", "nSylR100::tTarselSylvarAIImmediateTapSupervisor");
         if (way == kSinglePoint)
             addOwn(kTap, immediateTap, "AIImmediateDMATap", "nSylR100::tAIImmediateDMATapSupervisor");
+        if (hasTimedLoop)
+            add(kTimedLoop, timedLoop, "nKvSync100::tSchedulerActionSupervisor");
         if (hasClockWait)
             addOwn(kClockWait, clockWait, "AIWFNSCPrimitive", "nSylR100::tBaseAIWFNSCSupervisor");
         addOwn(kFIFO, fifo, "AIDeviceFIFO", "nSylR100::tBaseAIDeviceFIFOSupervisor");
@@ -246,7 +249,7 @@ class tAITask {
 
     const tWay way;
     u32 channels = 0, scans = 0;
-    bool hasClockWait = false;
+    bool hasClockWait = false, hasTimedLoop = false;
     u32 next = 0;  // sample of the ramp
     tStatus2 status;
     std::unique_ptr<nKvRt110::iRuntime> runtime = nKvRt110::tRuntimeFactory::createRuntime("", status);
@@ -260,6 +263,7 @@ class tAITask {
     tAIInterruptTapSettings interruptTap;
     tAIImmediateTapSettings immediateTap;
     tAIWFNSCSettings clockWait;
+    nKvSync100::tSchedulerActionSettings timedLoop;
     nKvBufR100::tBufferInputStreamUserModeSettings stream;
     nKvBufR100::tBufferInputStreamKernelModeSettings buffer;
     nKvBufD100::tDMATapPrimitiveSettings channel;
