@@ -206,6 +206,17 @@ TEST_F(SampleClockSupervisor, WaitsByControlAndByHandle) {
 
     ai.engine->hammerStop(task.status);
     {
+        const tWorker owner([&] {
+            tThreadUtility::sleep(50);
+            tStatus2 status;
+            task.runtime->control({tAITask::kClockWait, nKvRt100::kControlDisarm}, nullptr, nullptr, status);
+            EXPECT_EQ(status.code, 0);
+        });
+        EXPECT_EQ(task.control(tAITask::kClockWait, kWait), -88709);
+    }
+    EXPECT_EQ(task.control(tAITask::kClockWait, nKvRt100::kControlArm), 0);
+    EXPECT_EQ(task.control(tAITask::kClockWait, kWait), -200474) << "it waits anew";
+    {
         const tWorker canceller([&] {
             tThreadUtility::sleep(50);
             tStatus2 status;

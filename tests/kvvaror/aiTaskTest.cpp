@@ -121,6 +121,23 @@ TEST_P(BufferedTask, TellsOfALossOnceBeforeTheEnd) {
               (tAITask::tEvents{{nKvRt110::kActionStatus, kOverflow}, {nKvRt110::kActionDone, kOverflow}}));
 }
 
+TEST_P(BufferedTask, RunsOnTheTargetToo) {
+    device.reset();
+    const nKvHostSim::tVirtualTime time;
+    constexpr u32 kProduct = nSylRLP100::nProductID::kPXIe_R754;
+    const auto board = nSimulation::tBoard::create(nSimulation::tModel::kR754, kProduct);
+    board->setRamp(true);
+    tDriverRig rig(describe(board.get(), kProduct));
+    ASSERT_EQ(rig.start("target"), 0);
+    tAITask remote(GetParam(), 4, 1000, "target");
+    ASSERT_EQ(remote.bringUp(), 0);
+    EXPECT_EQ(remote.commit(), 0);
+    EXPECT_EQ(remote.start(), 0);
+    EXPECT_EQ(remote.readRamp(1000), 1000u);
+    EXPECT_EQ(remote.stop(), 0);
+    EXPECT_EQ(remote.takeEvents(), kDone);
+}
+
 INSTANTIATE_TEST_SUITE_P(Ways, BufferedTask, testing::Values(tAITask::kByDMA, tAITask::kByInterrupt),
                          [](const auto& way) { return way.param == tAITask::kByDMA ? "DMA" : "Interrupt"; });
 

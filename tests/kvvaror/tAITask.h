@@ -84,7 +84,8 @@ class tAITask {
 
     using tEvents = std::vector<std::pair<u32, i32>>;  // kind, code
 
-    explicit tAITask(tWay way, u32 channels = 4, u32 scans = 10'000) : way(way) {
+    explicit tAITask(tWay way, u32 channels = 4, u32 scans = 10'000, std::string_view host = "")
+        : way(way), runtime(nKvRt110::tRuntimeFactory::createRuntime(host, status)) {
         subsystem.acceptsStart = 1;
         describe(channels, scans);
     }
@@ -252,7 +253,7 @@ class tAITask {
     bool hasClockWait = false, hasTimedLoop = false;
     u32 next = 0;  // sample of the ramp
     tStatus2 status;
-    std::unique_ptr<nKvRt110::iRuntime> runtime = nKvRt110::tRuntimeFactory::createRuntime("", status);
+    std::unique_ptr<nKvRt110::iRuntime> runtime;
 
     tAISubsystemSettings subsystem;
     tAIScanningFrontEndSettings frontEnd;

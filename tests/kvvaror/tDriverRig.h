@@ -46,11 +46,12 @@ class tDriverRig {
     tDriverRig(const tDriverRig&) = delete;
     tDriverRig& operator=(const tDriverRig&) = delete;
 
-    i32 start() {
+    i32 start(std::string_view host = "") {
         tStatus2 status;
         nKvRt120::tDeviceDrivers drivers;
         drivers.guid = kGUID;
         drivers.deviceID = kID;
+        drivers.hostName = host;
         drivers.driverClassName = "nSylR100::tTarselSylvarDriver";
         nKvRt120::tDriverBroker::startDevice(drivers, status);
         return status.code;

@@ -57,7 +57,7 @@ void tBaseAIScanningFrontEndSupervisor::applySettings(tBaseAIScanningFrontEndPri
         frontEnd.addChannel(channel, status);
 }
 
-// Change one channel of a task that runs, until the next list.
+// Change one channel; the hardware takes it at the next commit.
 bool tBaseAIScanningFrontEndSupervisor::controlOwn(u32 code, iControlParameterBlock* in,
                                                    iControlParameterBlock*, tStatus2& status) {
     constexpr u32 kSetRange = 4103, kSetInputs = 4104;

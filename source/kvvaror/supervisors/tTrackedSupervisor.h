@@ -90,6 +90,8 @@ class tTrackedSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
         if (status.code < 0)
             return;
         const tGuard guard(tracker_, code, status);
+        if (tracker_.canControl(code))
+            isCancelled_ = false;
         nKvRtkit100::tAutoController<Primitive>(kTraits.operations, code, getPrimitive(), tracker_, status);
         if (status.code >= 0 && !controlOwn(code, in, out, status) && !tracker_.canControl(code))
             nSylRLP100::raise(status, kStatusControlRefused, kTraits.unit, kTraits.refusalLine);
