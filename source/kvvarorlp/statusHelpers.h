@@ -52,14 +52,6 @@ void runMerged(tStatus2& status, Step&& step) {
     status.mergeStatus(own);
 }
 
-template <class Step>
-void runMerged(tStatus2* status, Step&& step) {
-    tStatus2 own;
-    step(own);
-    if (status != nullptr)
-        status->mergeStatus(own);
-}
-
 // The same where nobody wants to know how it went.
 template <class Step>
 void runDropped(Step&& step) {
