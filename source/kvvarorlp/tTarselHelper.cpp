@@ -7,9 +7,11 @@ using namespace nTarsel;
 void tTarselHelper::resetAI(tStatus2& status) {
     map_.writeDirect(kJointStrobe, kResetAI, &status);
     const tConfiguration configuration(map_, status);
-    map_.setField(kEnableAITimingInterrupts, 0, &status);
-    map_.setField(kEnableAIFIFOData, 0, &status);
-    map_.flush(kGroupAEnable, &status, true);
+    runAtomically(map_.getBus(), status, [&] {  // counter 0 has enables in the same register
+        map_.setField(kEnableAITimingInterrupts, 0, &status);
+        map_.setField(kEnableAIFIFOData, 0, &status);
+        map_.flush(kGroupAEnable, &status, true);
+    });
     for (u32 acknowledge : {0x80, 0x100, 0x200, 0x400, 0x800, 0x1000, 0x2000})
         map_.writeDirect(kGroupAAcknowledge, acknowledge, &status);
     map_.writeRegister(kAICommand, 0, &status, true);

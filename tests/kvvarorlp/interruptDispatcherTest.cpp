@@ -1,7 +1,10 @@
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "kvhostp/tRegisterFile.h"
 #include "kvhostp/tTestDevice.h"
+#include "kvvarorlp/tTarselHelper.h"
 #include "kvvarorlp/tTarselInterruptDispatcher.h"
 
 namespace {
@@ -247,6 +250,24 @@ TEST_F(tInterruptDispatcherTest, ASourceWithoutAHandlerIsSwitchedOff) {
     EXPECT_EQ(getStored(0x104, 16), 0x0100u);
     EXPECT_EQ(getStored(0x192, 16), 0x0008u);
     stop(kSampleStartSource);
+}
+
+// The enables of counter 0 stand in the register that a reset of the analog input clears in part.
+TEST_F(tInterruptDispatcherTest, AResetOfTheInputLeavesOtherEnablesAlone) {
+    std::atomic<bool> isOver = false;
+    std::thread resetter([&] {
+        tStatus2 own;
+        while (!isOver)
+            tTarselHelper(map).resetAI(own);
+        EXPECT_EQ(own.code, 0);
+    });
+    for (u32 round = 0; round < 2000; ++round) {
+        dispatcher.enableSource(kCounter0TerminalCountSource, status);
+        EXPECT_TRUE(dispatcher.isEnabled(kCounter0TerminalCountSource, status)) << round;
+        dispatcher.disableSource(kCounter0TerminalCountSource, status);
+    }
+    isOver = true;
+    resetter.join();
 }
 
 TEST_F(tInterruptDispatcherTest, TheFirstHandlerConnectsAndTheLastDisconnects) {
