@@ -5,8 +5,8 @@
 // Timebases, buses, filters and fixed answers, by generation.
 namespace nSylRLP100::nBoards {
 
-inline constexpr tQRTRecord kQRTWithoutBlocks{1, 0, 1,
-                                              1};  // nothing behind the pass-through inputs, which stay high
+// Nothing stands behind the pass-through inputs, which stay high.
+inline constexpr tQRTRecord kQRTWithoutBlocks{1, 0, 1, 1};
 inline constexpr tQRTRecord kQRTWithBlocks{1, 0, 0, 0};
 
 inline constexpr u32 kDivisors[] = {1, 200};
@@ -35,7 +35,7 @@ inline constexpr tBusRecord kQRTPXI{tBusKind::kPXI, 3, true, true, 3};
 inline constexpr tBusRecord kTarselPCI{tBusKind::kPCI, 8, false, true, 4};
 inline constexpr tBusRecord kTarselPXIe{tBusKind::kPXIe, 8, false, true, 6};
 
-inline constexpr f64 kFilterWidths[] = {0.0, 0.00256, 6.425e-6, 1.25e-7};
+inline constexpr f64 kFilterWidths[] = {0.0, 1.25e-7, 6.425e-6, 0.00256};
 inline constexpr tLineFilterRecord kR784Filters{.pfiLineCount = 6, .widths = kFilterWidths};
 inline constexpr tLineFilterRecord kR754Filters{.pfiLineCount = 16, .widths = kFilterWidths};
 
