@@ -17,27 +17,23 @@ struct tCDIOFIFOSettings : tSettingsBlock<Block> {
 struct tCDIFIFOSettings : tCDIOFIFOSettings<tCDIFIFOSettings> {};
 struct tCDOFIFOSettings : tCDIOFIFOSettings<tCDOFIFOSettings> {};
 
-struct tCDIDMATapSettings : tSettingsBlock<tCDIDMATapSettings> {
+template <class Block>
+struct tCDIODMATapSettings : tSettingsBlock<Block> {
     nKvRt100::tGeneralIdentifier primitiveId;
     u32 dmaChannelSupervisorId = kNoPrimitiveID;
     u32 transferCoordinatorSupervisorId = kNoPrimitiveID;
     i32 finite = 0;
     nKvRt100::tGeneralIdentifier auxiliaryId;
-
+};
+struct tCDIDMATapSettings : tCDIODMATapSettings<tCDIDMATapSettings> {
     static auto listFields(auto& r) {
         return fields(r.primitiveId, r.dmaChannelSupervisorId, r.transferCoordinatorSupervisorId, r.finite,
                       r.auxiliaryId);
     }
 };
-
-struct tCDODMATapSettings : tSettingsBlock<tCDODMATapSettings> {
-    nKvRt100::tGeneralIdentifier primitiveId;
-    u32 dmaChannelSupervisorId = kNoPrimitiveID;
-    u32 transferCoordinatorSupervisorId = kNoPrimitiveID;
-    i32 finite = 0;
+struct tCDODMATapSettings : tCDIODMATapSettings<tCDODMATapSettings> {
     i32 sampleCount = 0;
     i32 fifoRequestCount = 0;
-    nKvRt100::tGeneralIdentifier auxiliaryId;
 
     static auto listFields(auto& r) {
         return fields(r.primitiveId, r.dmaChannelSupervisorId, r.transferCoordinatorSupervisorId, r.finite,
@@ -45,7 +41,8 @@ struct tCDODMATapSettings : tSettingsBlock<tCDODMATapSettings> {
     }
 };
 
-struct tCDIInterruptTapSettings : tSettingsBlock<tCDIInterruptTapSettings> {
+template <class Block>
+struct tCDIOInterruptTapSettings : tSettingsBlock<Block> {
     u32 bufferSupervisorId = kNoPrimitiveID;
     u32 fifoSupervisorId = kNoPrimitiveID;
     u32 samplesPerInterrupt = 0;  // at most
@@ -53,22 +50,15 @@ struct tCDIInterruptTapSettings : tSettingsBlock<tCDIInterruptTapSettings> {
     u32 samplesPerTransfer = 0;
     u32 totalSamples = 0;
     nKvRt100::tGeneralIdentifier primitiveId;
-
+};
+struct tCDIInterruptTapSettings : tCDIOInterruptTapSettings<tCDIInterruptTapSettings> {
     static auto listFields(auto& r) {
         return fields(r.bufferSupervisorId, r.fifoSupervisorId, r.samplesPerInterrupt, r.sampleMode,
                       r.samplesPerTransfer, r.totalSamples, r.primitiveId);
     }
 };
-
-struct tCDOInterruptTapSettings : tSettingsBlock<tCDOInterruptTapSettings> {
-    u32 bufferSupervisorId = kNoPrimitiveID;
-    u32 fifoSupervisorId = kNoPrimitiveID;
-    u32 samplesPerInterrupt = 0;  // at most
-    i32 sampleMode = 3;
-    u32 samplesPerTransfer = 0;
-    u32 totalSamples = 0;
+struct tCDOInterruptTapSettings : tCDIOInterruptTapSettings<tCDOInterruptTapSettings> {
     u32 initialFill = 0;  // samples written at arm
-    nKvRt100::tGeneralIdentifier primitiveId;
 
     static auto listFields(auto& r) {
         return fields(r.bufferSupervisorId, r.fifoSupervisorId, r.samplesPerInterrupt, r.sampleMode,
