@@ -19,7 +19,6 @@ class tPrimitiveState {
     void set(tValue value) { word_.set(value); }
     u32 get() const { return word_.get(); }
     bool is(tValue value) const { return get() == value; }
-    bool isConfigured() const { return get() - 1 < 4; }
 
   private:
     tSyncAtomicU32 word_;

@@ -12,8 +12,7 @@ class tBaseAIScanningFrontEndPrimitive {
   public:
     virtual ~tBaseAIScanningFrontEndPrimitive() = default;
 
-    virtual void commit(nKvDiag100::tStatus2& status);
-    virtual void prepareRun(nKvDiag100::tStatus2&) {}  // before the tap is armed
+    void commit(nKvDiag100::tStatus2& status);
     virtual void uncommit(nKvDiag100::tStatus2& status) = 0;
 
     void clearChannels(nKvDiag100::tStatus2& status);

@@ -32,7 +32,7 @@ const std::array<nSylRLP100::tStep<tBaseAISubsystem>, 4> tBaseAISubsystem::kArm{
 // A run that nobody has ended must not see its parts go.
 tBaseAISubsystem::~tBaseAISubsystem() {
     if (engine != nullptr && engine->isRunning())
-        nSylRLP100::runDropped([this](tStatus2& own) { tBaseAISubsystem::disarmAll(own); });
+        nSylRLP100::runDropped([this](tStatus2& own) { disarmAll(own); });
 }
 
 void tBaseAISubsystem::commitAll(tStatus2& status) {
@@ -41,9 +41,6 @@ void tBaseAISubsystem::commitAll(tStatus2& status) {
 }
 
 void tBaseAISubsystem::armAll(tStatus2& status) {
-    if (status.code < 0)
-        return;
-    frontEnd->prepareRun(status);
     fifo->clear(status);
     engine->reprogramIfNeeded(status);
     nSylRLP100::runSteps<tBaseAISubsystem>(*this, kArm, status);

@@ -20,12 +20,12 @@ class tBaseAISubsystem {
     virtual ~tBaseAISubsystem();
 
     // Each does all of its steps or, after an error, none.
-    virtual void commitAll(nKvDiag100::tStatus2& status);
-    virtual void armAll(nKvDiag100::tStatus2& status);
+    void commitAll(nKvDiag100::tStatus2& status);
+    void armAll(nKvDiag100::tStatus2& status);
     void startAll(nKvDiag100::tStatus2& status) { engine->start(status); }
-    virtual void finishRecord(nKvDiag100::tStatus2& status);
-    virtual void disarmAll(nKvDiag100::tStatus2& status);
-    virtual void uncommitAll(nKvDiag100::tStatus2& status);
+    void finishRecord(nKvDiag100::tStatus2& status);
+    void disarmAll(nKvDiag100::tStatus2& status);
+    void uncommitAll(nKvDiag100::tStatus2& status);
 
     // In the order in which they stand on each other; each has a pool of its own at the driver.
     std::unique_ptr<iAIDataPath> dataPath;

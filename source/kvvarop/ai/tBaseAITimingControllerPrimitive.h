@@ -102,7 +102,6 @@ class tBaseAITimingControllerPrimitive {
     virtual void reprogramIfNeeded(nKvDiag100::tStatus2& status) = 0;
 
     bool isRunning() const { return state_.is(tPrimitiveState::kRunning); }
-    bool isHardwareProgrammed() const { return isHardwareProgrammed_; }
 
     const tSettings& getSettings() const { return settings_; }
 

@@ -113,6 +113,7 @@ TEST_F(tTimingEngine, ARecordEndsOnceWhoeverReportsIt) {
     engine.addLastConvertObserver(lastConvert, status);
     setFinite(10);
     engine.commit(status);
+    board.setLogging(true);
     for (const bool hardwareFirst : {true, false}) {
         lastConvert = {};
         engine.arm(status);
@@ -127,8 +128,10 @@ TEST_F(tTimingEngine, ARecordEndsOnceWhoeverReportsIt) {
         EXPECT_EQ(lastConvert.notified, 1u);
         EXPECT_EQ(lastConvert.deferred, 1u);
         EXPECT_EQ(status.code, hardwareFirst ? 0 : 200010);
-        EXPECT_EQ(engine.isHardwareProgrammed(), hardwareFirst);
         engine.disarm(status);
+        board.takeLog();
+        engine.reprogramIfNeeded(status);
+        EXPECT_EQ(board.takeLog().empty(), hardwareFirst);
     }
 }
 
