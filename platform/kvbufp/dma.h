@@ -145,7 +145,6 @@ class tDMATransferCoordinatorPrimitiveSettingsEx
     const char* getSupervisorClassName() const {
         return "nKvBufD100::tDMATransferCoordinatorPrimitiveSupervisor";
     }
-    void acceptChanges(nKvDiag100::tStatus2&) {}  // whoever files it says when its links have changed
 };
 
 }  // namespace nKvBufD100

@@ -27,18 +27,6 @@ class tBufferStreamUserModeSettings
                       r.SampleAggregateSizeInBytes_, r.AccessorDeployment_, r.BufferUpdaterDispatcherName_,
                       r.Behavior_, r.SleepTime_, r.IsEventMessagingEnabled_);
     }
-
-    // 1: another buffer than at the last acceptChanges, or there was none. Ask before the block is filed.
-    u32 requiresModifiedLinks(nKvDiag100::tStatus2&) const {
-        return acceptedKernelPrimitiveID_ != KernelPrimitiveID_ ? 1 : 0;
-    }
-    void acceptChanges(nKvDiag100::tStatus2& status) {
-        if (status.code >= 0)
-            acceptedKernelPrimitiveID_ = KernelPrimitiveID_;
-    }
-
-  private:
-    u64 acceptedKernelPrimitiveID_ = ~u64{0};  // at first unlike every id
 };
 
 class tBufferInputStreamUserModeSettings
@@ -71,7 +59,6 @@ class tBufferInputStreamKernelModeSettings
     const char* getSupervisorClassName() const {
         return "nKvBufR100::tBufferInputStreamKernelModeSupervisor";
     }
-    void acceptChanges(nKvDiag100::tStatus2&) {}  // it links to nothing
 };
 
 }  // namespace nKvBufR100

@@ -87,16 +87,4 @@ TEST(StreamSettings, ADMATapCarriesItsConfiguration) {
     EXPECT_EQ(readU32s(reader, 11), (std::vector<u64>{3, 0, 2, 4, 1, 2, 7, 0, 0, 8, 1}));
 }
 
-TEST(StreamSettings, LinksAreModifiedOnlyByAnotherBuffer) {
-    tStatus2 status;
-    nKvBufR100::tBufferInputStreamUserModeSettings block;
-    EXPECT_EQ(block.requiresModifiedLinks(status), 1u);
-    block.setKernelPrimitiveID(2, status);
-    block.acceptChanges(status);
-    block.setSleepTime(2, status);
-    EXPECT_EQ(block.requiresModifiedLinks(status), 0u);
-    block.setKernelPrimitiveID(3, status);
-    EXPECT_EQ(block.requiresModifiedLinks(status), 1u);
-}
-
 }  // namespace
