@@ -157,10 +157,14 @@ TEST(tTarselSylvarDriverTest, ReservesTheDeviceAndItsRouting) {
         EXPECT_EQ(rig.reserve("AIADC"), 0);
         EXPECT_EQ(reserveRouting(), 0);
     }
-    // A rebuilt board has its routing free.
+    // A rebuilt board has its routing free; the device stays with who holds it.
+    EXPECT_EQ(rig.control(12), 0);
     EXPECT_EQ(rig.control(5), 0);
     EXPECT_EQ(rig.control(1), 0);
     EXPECT_EQ(reserveRouting(), 0);
+    EXPECT_EQ(rig.reserve("AIADC"), -50103);
+    EXPECT_EQ(rig.control(13), 0);
+    EXPECT_EQ(rig.reserve("AIADC"), 0);
 }
 
 TEST(tTarselSylvarDriverTest, ReleasesTheWholeBoardAndTakesItBack) {

@@ -74,9 +74,8 @@ u32 tChildDeviceGUIDList::handleDeviceStarted(iDevice& device, i32* code) {
 void tChildDeviceGUIDList::handleDeviceStopped(iDevice& device, i32* code) {
     const tGUID guid = getGUID(device, code);
     const tSyncGuard lock(lock_.get(), kWaitForever, code);
-    const auto found = std::ranges::find(running_, guid);
-    if (lock.isHeld() && found != running_.end())
-        running_.erase(found);
+    if (lock.isHeld())
+        std::erase(running_, guid);
 }
 
 u32 tChildDeviceGUIDList::snapshot(tStatus2& status) {

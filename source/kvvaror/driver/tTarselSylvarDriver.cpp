@@ -135,6 +135,9 @@ void tTarselSylvarDriver::control(u32 code, iControlParameterBlock*, iControlPar
 void tTarselSylvarDriver::rebuild(tStatus2& status) {
     isRoutingReserved_ = false;
     tearDown();
+    // Who holds the device keeps it: before there is anything that a task could take.
+    if (std::exchange(isDeviceReserved_, false))
+        reserveDevice(status);
     build(status);
 }
 
