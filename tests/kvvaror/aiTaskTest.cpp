@@ -191,8 +191,11 @@ TEST_P(ClockedReading, EachReadGivesTheNextScansAndTheirTimes) {
         EXPECT_EQ(task.commit(), 0);
         EXPECT_EQ(task.start(), 0);
         task.next = 0;
+        const i64 start = tHostSysInfo::getTime().toCount(kTimeMicroseconds, nullptr);
         tTimes first, later;
+        EXPECT_EQ(task.readRamp(1000), 1000u);
         EXPECT_EQ(task.readRamp(5, 1000, &first), 5u);
+        EXPECT_NEAR(first.first - start, 100'000, 100);
         EXPECT_EQ(task.readRamp(1, 1000, &later), 1u);
         EXPECT_EQ(later.first - first.first, 500);
         EXPECT_EQ(later.period, 100);

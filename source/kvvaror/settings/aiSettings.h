@@ -75,7 +75,7 @@ struct tAIImmediateTapSettings : tSettingsBlock<tAIImmediateTapSettings> {
     u32 backlogIsWarning = 0;
     u32 draining = 0;
     u32 waiterMode = 1;
-    u32 timeout = 0xFFFFFFFF;
+    u32 timeout = 0xFFFFFFFF;  // carried with its unit: each read has a time-out of its own
     u32 timeoutUnit = 4;
     u32 skipBeforeFirst = 0;  // samples dropped around a channel, in the first and in later reads
     u32 skipBeforeLater = 0;

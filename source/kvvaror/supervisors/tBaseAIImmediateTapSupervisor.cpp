@@ -90,7 +90,7 @@ u32 tBaseAIImmediateTapSupervisor<Tap>::read(u32 scans, u32 timeout, void* buffe
     if (tap == nullptr)
         return 0;
     const bool isPrimed = this->settings_.primed != 0;
-    if (listener != nullptr && (isPrimed || tap->isFirstRead()))
+    if (isPrimed || tap->isFirstRead())
         nextTime_ = tHostSysInfo::getTime();
 
     const u32 done = tap->readScans(static_cast<u16*>(buffer), scans, timeout, kMilliseconds, status);
