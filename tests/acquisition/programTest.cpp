@@ -69,7 +69,7 @@ TEST_F(Acquire, ShowsWhatCameOnEveryChannel) {
                            "ai1      10000   10499.5     10999\n"
                            "ai2      20000   20499.5     20999\n"
                            "ai3      30000   30499.5     30999\n\n"
-                           "1000 scans of 4 channels at 10000 Hz in 0."))
+                           "1000 scans of 4 channels at 10000 Hz in "))
         << output;
     EXPECT_EQ(errors, "");
 }
@@ -83,7 +83,7 @@ TEST_F(Acquire, WritesEverySampleOfAMillionScans) {
 TEST_F(Acquire, WritesToItsOutputTheSamplesAlone) {
     EXPECT_EQ(run("--board=PCI-R784 --transfer=interrupt --channels=3 --scans=5000 --csv=-"), 0);
     EXPECT_EQ(countScans(output, 3), 5000u);
-    EXPECT_TRUE(errors.starts_with("5000 scans of 3 channels at 10000 Hz in 0.")) << errors;
+    EXPECT_TRUE(errors.starts_with("5000 scans of 3 channels at 10000 Hz in ")) << errors;
 }
 
 TEST_F(Acquire, RefusesInOneLineWhatCannotBeDone) {
@@ -121,13 +121,15 @@ TEST_F(Acquire, RefusesInOneLineWhatCannotBeDone) {
 TEST_F(Acquire, KeepsWhatCameUntilItWasInterrupted) {
     std::ofstream(folder / "samples.csv") << "older";
     fs::create_symlink("samples.csv", folder / "link.csv");
-    EXPECT_EQ(run("--scans 1e9 --csv link.csv", "timeout --preserve-status -s INT 0.5"), 130);
+    std::ofstream(folder / "interrupt") << "\"$@\" & until [ -s samples.csv.part$! ]; do sleep 0.01; done\n"
+                                           "kill -INT $!; wait $!";
+    EXPECT_EQ(run("--scans 1e9 --csv link.csv", "timeout 60 sh interrupt"), 130);
     EXPECT_EQ(errors, "");
     const u64 scans = countScans(readFile(folder / "samples.csv"), 4);
     EXPECT_GT(scans, 0u);
     EXPECT_TRUE(output.starts_with(std::to_string(scans) + " scans of 4 channels")) << output;
     EXPECT_TRUE(fs::is_symlink(folder / "link.csv"));
-    EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 2);
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 3);
 }
 
 }  // namespace

@@ -24,6 +24,7 @@ class tTargetFolder {
     tTargetFolder& operator=(const tTargetFolder&) = delete;
 
     void write(const std::string& name, std::string_view text) const {
+        std::filesystem::remove(folder_ / name);  // ext4 waits for the disk when a file is emptied
         std::ofstream(folder_ / name, std::ios::binary) << text;
     }
     void createFolder(const std::string& name) const { std::filesystem::create_directory(folder_ / name); }
