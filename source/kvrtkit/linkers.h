@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "kvrtp/scheduler.h"
 #include "kvrtp/supervisors.h"
 #include "kvvarorlp/statusHelpers.h"
 
@@ -25,7 +26,7 @@ T* findSupervisor(nKvRt100::iPrimitiveSupervisorMap& map, u32 primitiveID, nKvDi
         return nullptr;
     T* const found = nKvBroker100::castTo<T>(map.getPrimitiveSupervisor(primitiveID, status));
     if (found == nullptr)
-        setCode(&status.code, -89000);
+        setCode(&status.code, nSylRLP100::kStatusWrongClass);
     return found;
 }
 
@@ -77,6 +78,17 @@ class tSingularLinker : public iLinker {
     const Offer nothing_;
     const tLinkNeed need_;
     Supervisor* supervisor_ = nullptr;
+};
+
+// Lets a timed loop, if there is one, hear of the client's scans.
+template <class Client>
+class tSchedulerActionLinker
+    : public tSingularLinker<Client, nKvSync100::iSchedulerActionSupervisor, nKvSync100::iSchedulerAction*> {
+  public:
+    tSchedulerActionLinker(const u32& supervisorID, Client* const& client)
+        : tSchedulerActionLinker::tSingularLinker(
+              supervisorID, client, &nKvSync100::iSchedulerActionSupervisor::getSchedulerAction,
+              &Client::setSchedulerAction, nullptr, tLinkNeed::kOptional) {}
 };
 
 // Links its members in their order or, after an error, none of them; unlinks them in reverse.

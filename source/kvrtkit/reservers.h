@@ -30,7 +30,7 @@ Primitive* reserveTyped(const nKvRt100::tGeneralIdentifier& identifier, nKvRt100
     if (typed != nullptr && typed->resource != nullptr)
         return typed->resource;
     if (typed == nullptr)
-        setCode(&status.code, -89000);
+        setCode(&status.code, nSylRLP100::kStatusWrongClass);
     else
         nSylRLP100::raise(status, -1, "tSingularReserver", 94);
     nSylRLP100::runDropped([&](auto& own) { root.releaseResource(identifier, runtime, own); });

@@ -56,7 +56,7 @@ u32 tTarselLineFilterReservationStrategy::reserve(nKvRt100::iResourceIdentifier*
         return 0;
     const auto* request = nKvBroker100::castTo<const tTarselLineFilterIdentifier>(identifier);
     if (request == nullptr) {
-        nSylRLP100::raise(status, -89000, kUnit, __LINE__);
+        nSylRLP100::raise(status, nSylRLP100::kStatusWrongClass, kUnit, __LINE__);
         return 0;
     }
     const auto wanted = getFilters(*request, status);

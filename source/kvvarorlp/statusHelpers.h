@@ -18,6 +18,7 @@ enum : i32 {
     kStatusValueOutsideTable = -50150,
     kStatusValueExceeds32Bits = -50175,
     kStatusNoMemory = -50352,
+    kStatusWrongClass = -89000,
     kStatusProductNotSupported = -223747,
 };
 

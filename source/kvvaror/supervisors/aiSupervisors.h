@@ -1,6 +1,5 @@
 #pragma once
 
-#include "kvrtp/scheduler.h"
 #include "kvvarop/ai/tBaseAISubsystem.h"
 #include "kvvaror/settings/aiSettings.h"
 #include "kvvaror/supervisors/tTrackedSupervisor.h"
@@ -112,14 +111,8 @@ class tBaseAITimingControllerSupervisor final
   private:
     void applySettings(tBaseAITimingControllerPrimitive& engine, tStatus2& status) override;
 
-    nKvRtkit100::tSingularLinker<tBaseAITimingControllerPrimitive, nKvSync100::iSchedulerActionSupervisor,
-                                 nKvSync100::iSchedulerAction*>
-        timedLoop_{settings_.schedulerActionID,
-                   getPrimitive(),
-                   &nKvSync100::iSchedulerActionSupervisor::getSchedulerAction,
-                   &tBaseAITimingControllerPrimitive::setSchedulerAction,
-                   nullptr,
-                   nKvRtkit100::tLinkNeed::kOptional};
+    nKvRtkit100::tSchedulerActionLinker<tBaseAITimingControllerPrimitive> timedLoop_{
+        settings_.schedulerActionID, getPrimitive()};
 };
 
 }  // namespace nSylR100

@@ -68,14 +68,8 @@ class tAIImmediateDMATapSupervisor final : public tBaseAIImmediateTapSupervisor<
     tAIImmediateDMATapSupervisor() { linkers_.members.push_back(&timedLoop_); }
 
   private:
-    nKvRtkit100::tSingularLinker<tBaseAIImmediateDMATap, nKvSync100::iSchedulerActionSupervisor,
-                                 nKvSync100::iSchedulerAction*>
-        timedLoop_{settings_.schedulerActionID,
-                   getPrimitive(),
-                   &nKvSync100::iSchedulerActionSupervisor::getSchedulerAction,
-                   &tBaseAIImmediateDMATap::setSchedulerAction,
-                   nullptr,
-                   nKvRtkit100::tLinkNeed::kOptional};
+    nKvRtkit100::tSchedulerActionLinker<tBaseAIImmediateDMATap> timedLoop_{settings_.schedulerActionID,
+                                                                           getPrimitive()};
 };
 
 }  // namespace nSylR100

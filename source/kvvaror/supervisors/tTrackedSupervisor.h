@@ -44,7 +44,7 @@ class tTrackedSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
             return;
         const auto* const block = nKvBroker100::castTo<const Settings>(&settings);
         if (block == nullptr)
-            return setCode(&status.code, -89000);
+            return setCode(&status.code, nSylRLP100::kStatusWrongClass);
         if (tryAllocate(&status.code, [&] { settings_ = *block; }))
             acceptSettings();
         if (getPrimitive() != nullptr && status.code >= 0)
