@@ -56,6 +56,9 @@ void tBaseAIImmediateTap::setWaiter(std::unique_ptr<iWaiter> waiter) {
 
 void tBaseAIImmediateTap::onArm(tStatus2&) {
     isCancelled_ = false;
+    lastConverts_ = 0;
+    scanIndex_ = 0;
+    samplesLeft_ = skipBefore_ = skipAfter_ = 0;
     isFirstScan_ = true;
     isComplete_ = false;
     scansRead_ = 0;
@@ -68,8 +71,6 @@ void tBaseAIImmediateTap::buildScanTable(tStatus2& status) {
     constexpr u32 kSoftware = 19, kLow = 31;
 
     scanTable_.clear();
-    scanIndex_ = 0;
-    samplesLeft_ = skipBefore_ = skipAfter_ = 0;
     tryAllocate(&status.code, [&] {
         if (timing.timingMode == tBaseAITimingControllerPrimitive::kOnDemand) {
             scanTable_.push_back(1);

@@ -67,6 +67,19 @@ TEST_F(ImmediateTap, GivesScansInOrderAndGoesOnWithAScanThatWasCutOff) {
     EXPECT_EQ(0, result.code);
 }
 
+TEST_F(ImmediateTap, ANewRunBeginsWithAWholeScan) {
+    setChannels(3);
+    startRun(tap);
+    fifo.put(2);
+    EXPECT_EQ((tSamples{0, 1}), read(1));
+    EXPECT_EQ(-200474, takeCode());
+    disarm(tap);
+    arm(tap);
+    fifo.put(4);
+    EXPECT_EQ((tSamples{2, 3, 4}), read(1));
+    EXPECT_EQ(0, takeCode());
+}
+
 // Channels A, B, C and D; C gives no sample, and B and D end a group.
 TEST_F(ImmediateTap, ReadsGroupByGroup) {
     tAIChannelEntry entry;
