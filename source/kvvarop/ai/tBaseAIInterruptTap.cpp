@@ -35,15 +35,8 @@ void tBaseAIInterruptTap::onArm(tStatus2& status) {
 // An error goes back to the FIFO too, which then switches its data interrupt off.
 void tBaseAIInterruptTap::notifyData(tBaseAIDeviceFIFO&, tStatus2& status) {
     const u32 block = std::max(fifo_.settings.transferBlock, 1u) * fifo_.getSampleSize();
-    const u32 limit = 2 * fifo_.getSize();
     tStatus2 result;
-    for (u32 moved = 0; fifo_.isDataReady(result) && result.code >= 0;) {
-        if (destination_->transfer(block, result) < block)
-            raise(result, kStatusSamplesRefused, kUnit, __LINE__);
-        moved += block;
-        if (moved >= limit)  // the converters are faster than this computer
-            raise(result, kStatusTooMuchAtOnce, kUnit, __LINE__);
-    }
+    moveWhile([&] { return fifo_.isDataReady(result); }, block, block, result);
     if (result.code < 0)
         endRun(result, status);
     status.mergeStatus(result);
@@ -60,11 +53,23 @@ void tBaseAIInterruptTap::onRecordEnd(tStatus2& status) {
         return;
     path_.awaitLastConversion();
     tStatus2 result;
-    destination_->transfer(fifo_.getSize(), result);  // all that it can hold
-    if (!fifo_.isEmpty(result, true))
-        raise(result, kStatusSamplesRefused, kUnit, __LINE__);
+    moveWhile([&] { return !fifo_.isEmpty(result, true); }, fifo_.getSize(), 1, result);
     endRun(result, status);
     fifo_.enableDataInterrupt(status);
+}
+
+// In transfers of so many bytes at most; a destination that takes less than the least has refused them.
+template <class IsWaiting>
+void tBaseAIInterruptTap::moveWhile(IsWaiting isWaiting, u32 most, u32 least, tStatus2& result) {
+    const u32 limit = 2 * fifo_.getSize();
+    for (u32 moved = 0; isWaiting() && result.code >= 0;) {
+        const u32 taken = destination_->transfer(most, result);
+        moved += taken;
+        if (taken < least)
+            raise(result, kStatusSamplesRefused, kUnit, __LINE__);
+        if (moved >= limit)  // the converters are faster than this computer
+            raise(result, kStatusTooMuchAtOnce, kUnit, __LINE__);
+    }
 }
 
 void tBaseAIInterruptTap::reportEnd(const tStatus2& result, tStatus2& status) {

@@ -128,8 +128,10 @@ class InterruptTap : public tAIRig, public tBaseAIInterruptTap::iDestination {
         std::vector<u16> samples(std::min<std::size_t>(bytes / 2, room - taken.size()));
         samples.resize(fifo.read(samples.data(), static_cast<u32>(samples.size()), result));
         taken.insert(taken.end(), samples.begin(), samples.end());
-        if (endless)
+        if (refills > 0) {
+            --refills;
             fifo.put(bytes / 2);
+        }
         return static_cast<u32>(samples.size()) * 2;
     }
     void reportEnd(const tStatus2& result, tStatus2&) override { ends.push_back(result.code); }
@@ -137,7 +139,7 @@ class InterruptTap : public tAIRig, public tBaseAIInterruptTap::iDestination {
     std::vector<u16> taken;
     u32 transfers = 0;
     std::size_t room = 10'000;
-    bool endless = false;
+    u32 refills = 0;  // during so many transfers as many samples come again
     std::vector<i32> ends;
     tBaseAIInterruptTap tap{path, converter, engine, fifo};
 };
@@ -168,15 +170,15 @@ TEST_F(InterruptTap, ABlockOfNothingIsOneSample) {
 TEST_F(InterruptTap, EndsWithTheFirstError) {
     struct {
         std::size_t room;
-        bool endless;
+        u32 refills;
         i32 expected;
-    } const cases[] = {{6, false, -200222}, {10'000, true, -200322}};
+    } const cases[] = {{6, 0, -200222}, {10'000, 1000, -200322}};
     startRun(tap);
     for (const auto& each : cases) {
         ends.clear();
         taken.clear();
         room = each.room;
-        endless = each.endless;
+        refills = each.refills;
         fifo.put(10);
         sources.data.raise();
         EXPECT_FALSE(sources.data.isOn);
@@ -190,12 +192,19 @@ TEST_F(InterruptTap, EndsWithTheFirstError) {
     }
 }
 
-TEST_F(InterruptTap, ReportsARestThatIsRefused) {
+TEST_F(InterruptTap, ReportsARestThatIsRefusedButNotANewRecord) {
     startRun(tap);
     fifo.put(5);
-    room = 3;
+    refills = 1;
     sources.recordEnd.raise();
-    EXPECT_EQ((tCodes{-200222}), ends);
+    EXPECT_EQ((tCodes{0}), ends);
+    EXPECT_EQ(37u, taken.size());
+
+    arm(tap);
+    fifo.put(5);
+    room = 40;
+    sources.recordEnd.raise();
+    EXPECT_EQ((tCodes{0, -200222}), ends);
 }
 
 TEST_F(InterruptTap, NeedsADestination) {
