@@ -48,6 +48,21 @@ TEST_F(DMATap, ReportsTheEndWhenTheFIFOHasRunEmpty) {
     EXPECT_EQ((tCodes{0}), ends);
 }
 
+TEST_F(DMATap, SaysWhenARecordIsCompleteThatStaysOnTheBoard) {
+    nKvRt110::tSoftwareActionStream events;
+    events.registerAction(nKvRt110::kActionDone, status);
+    tap.setEventSink(&events);
+    fifo.condition = tBaseAIDeviceFIFO::kHeld;
+    startRun(tap);
+    fifo.put(4);
+    sources.recordEnd.raise();
+    nKvRt110::tSoftwareEvent event;
+    EXPECT_EQ(1u, events.waitForEvent(event, 0, status));
+    EXPECT_EQ(0, event.status.code);
+    tThreadUtility::sleep(20);
+    EXPECT_TRUE(ends.empty()) << "the samples are still to come";
+}
+
 TEST_F(DMATap, ReportsTheFirstErrorAloneAndStopsTheEngine) {
     startRun(tap);
     fifo.put(4);
