@@ -118,7 +118,6 @@ class tRegisterGroupSet {
 
     // Group 0 is no group.
     constexpr void select(u32 group) { flags_ |= 1u << group & ~1u; }
-    constexpr void remove(u32 group) { flags_ &= ~(1u << group); }
     constexpr bool contains(u32 group) const { return (flags_ >> group & 1) != 0; }
     constexpr bool operator==(const tRegisterGroupSet&) const = default;
 
