@@ -10,8 +10,13 @@ class tDoneObserver final : public nSylP100::iDoneObserver {
   public:
     explicit tDoneObserver(nKvRt110::iSoftwareActionStreamWritable& events) : events_(events) {}
 
-    void done(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status) override;
-    void done() override;
+    void done(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status) override {
+        nKvRt110::postEnd(&events_, result, status);
+    }
+    void done() override {
+        nKvDiag100::tStatus2 dropped;
+        done({}, dropped);
+    }
 
   private:
     nKvRt110::iSoftwareActionStreamWritable& events_;
