@@ -79,7 +79,7 @@ class tStreamTask : public nKvBufD100::iCoordinatorDataMovementCompleteObserver 
                                                                    nullptr, status);
         runtime->endStreamUse(kStream, status);
         for (u32 i = 0; i < count * samples; ++i)
-            if (data[i] != static_cast<u16>(next++ & rampMask))
+            if (data[i] != static_cast<u16>(next++))
                 return i / samples;
         return count;
     }
@@ -107,7 +107,6 @@ class tStreamTask : public nKvBufD100::iCoordinatorDataMovementCompleteObserver 
     nKvBufD100::tDMATransferCoordinatorPrimitiveSettingsEx coordinator;
     nKvBufD100::tDMAConfigParamBlock dma;
     u32 next = 0;  // sample of the ramp
-    u32 rampMask = 0xFFFF;
     std::atomic<u32> completions = 0;
 
   private:

@@ -1,15 +1,27 @@
-#include "interruptAllocations.h"
+#include <gtest/gtest.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <new>
 
 #include "kvhostp/tInterruptLevel.h"
 
-std::atomic<u32> interruptAllocations = 0;
+// Whatever a task does, nothing asks for memory at interrupt level.
+namespace {
+
+std::atomic<u32> allocations = 0;
+
+class tNoInterruptAllocations : public testing::Environment {
+  public:
+    void TearDown() override { EXPECT_EQ(allocations, 0u); }
+};
+const auto* const kNoInterruptAllocations = testing::AddGlobalTestEnvironment(new tNoInterruptAllocations);
+
+}  // namespace
 
 void* operator new(std::size_t size, const std::nothrow_t&) noexcept {
     if (tInterruptLevel::isEntered())
-        ++interruptAllocations;
+        ++allocations;
     return std::malloc(size);
 }
 
