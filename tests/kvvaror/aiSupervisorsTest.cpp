@@ -120,6 +120,9 @@ TEST_F(AISupervisors, TheFIFOKeepsSafeSettings) {
     EXPECT_EQ(task.apply(), 0);
     EXPECT_EQ(ai.fifo->settings.transferBlock, 1u);
     EXPECT_EQ(ai.fifo->getSampleSize(), 2u);
+    task.fifo.transferBlockSize = 0x80000000;
+    EXPECT_EQ(task.apply(), 0);
+    EXPECT_EQ(ai.fifo->settings.transferBlock, ai.fifo->getSize() / 2);
     for (const u32 width : {1, 4}) {
         task.fifo.sampleWidth = width;
         EXPECT_EQ(task.apply(), -50150) << width;

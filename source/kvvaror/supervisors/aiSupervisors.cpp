@@ -32,7 +32,8 @@ void tBaseAIDeviceFIFOSupervisor::applySettings(tBaseAIDeviceFIFO& fifo, tStatus
     fifo.settings.mode = settings_.fifoMode;
     fifo.setDataInterruptCondition(static_cast<u32>(settings_.requestCondition), status, false);
     fifo.setWaitThresholdKind(static_cast<u32>(settings_.thresholdSelect), status, false);
-    fifo.settings.transferBlock = std::max(settings_.transferBlockSize, 1u);
+    fifo.settings.transferBlock =
+        std::clamp<u32>(settings_.transferBlockSize, 1, fifo.getSize() / sizeof(u16));
     fifo.settings.sampleSize = width;
 }
 
