@@ -520,7 +520,7 @@ struct tLineFilterRecord {
     u32 pfiLineCount;             // 0
     u32 triggerLineCount = 8;     // 1
     u32 filterCount = 1;          // 2, line-filter primitives
-    std::span<const f64> widths;  // 8 and 9, seconds, by filter code
+    std::span<const f64> widths;  // 8 and 9, seconds, of the filter codes 0, 3, 2 and 1
 };
 
 // Fixed answers to capability queries; 0 or empty: unanswered.

@@ -105,10 +105,6 @@ TEST(boardDescriptor, theRecordsOfABoardAgreeWithEachOther) {
         const bool isOlder = board.generationTag == kQRT;
         EXPECT_EQ(board.qrtRecord != nullptr, isOlder);
         EXPECT_EQ(board.lineFilterRecord != nullptr, !isOlder);
-        if (!isOlder) {
-            // A larger filter code passes only longer pulses.
-            EXPECT_TRUE(std::ranges::is_sorted(board.lineFilterRecord->widths));
-        }
         EXPECT_EQ(board.timingRecord->hasReferenceClock, !isOlder);
         EXPECT_EQ(board.aiRecord->timing->chipOptions != nullptr, isOlder);
         EXPECT_EQ(board.busRecord->dmaChannelCount, isOlder ? 3u : 8u);

@@ -35,7 +35,7 @@ inline constexpr tBusRecord kQRTPXI{tBusKind::kPXI, 3, true, true, 3};
 inline constexpr tBusRecord kTarselPCI{tBusKind::kPCI, 8, false, true, 4};
 inline constexpr tBusRecord kTarselPXIe{tBusKind::kPXIe, 8, false, true, 6};
 
-inline constexpr f64 kFilterWidths[] = {0.0, 1.25e-7, 6.425e-6, 0.00256};
+inline constexpr f64 kFilterWidths[] = {0.0, 0.00256, 6.425e-6, 1.25e-7};
 inline constexpr tLineFilterRecord kR784Filters{.pfiLineCount = 6, .widths = kFilterWidths};
 inline constexpr tLineFilterRecord kR754Filters{.pfiLineCount = 16, .widths = kFilterWidths};
 
