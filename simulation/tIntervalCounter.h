@@ -64,8 +64,7 @@ class tIntervalCounter {
   private:
     void count(u64 ticks, u64 now) {
         rest_ = tickTime_ == 0 ? ticks : ticks * tickTime_;
-        if (tickTime_ != 0)
-            due_ = isPaused_ ? tPlatformClock::kNever : now + rest_;
+        due_ = tickTime_ == 0 || isPaused_ ? tPlatformClock::kNever : now + rest_;
     }
 
     u64 due_ = tPlatformClock::kNever;

@@ -166,6 +166,14 @@ TEST(analogInput, linesAndSoftwareGiveTheScanClock) {
     rig.time.advance(kMicrosecond);
     EXPECT_EQ(rig.takeSamples().size(), 5u);
     EXPECT_EQ(rig.read16(0x104) & kOverrun, 0);
+
+    // A record that runs by time gets a line for its clock: from then on that alone counts.
+    rig.arm({.scans = 0, .interval = 2000, .first = 2000});
+    rig.start();
+    rig.time.advance(3 * kMillisecond / 20);
+    rig.write16(0x17C, 2 | 1 << 5);
+    rig.time.advance(kMillisecond);
+    EXPECT_EQ(rig.takeSamples().size(), 1u);
 }
 
 TEST(analogInput, conditionsStartRecordsAndRetriggeredOnesBeginAgain) {
