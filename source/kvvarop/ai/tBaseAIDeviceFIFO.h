@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 
 #include "kvvarop/tInterruptSource.h"
@@ -75,6 +76,8 @@ class tBaseAIDeviceFIFO {
     void setWaitThreshold(u32 threshold, nKvDiag100::tStatus2& status, bool flushesNow);
     void setWaitThresholdKind(u32 kind, nKvDiag100::tStatus2& status, bool flushesNow);
     bool isDataReady(nKvDiag100::tStatus2& status);
+    // Samples that were there when data was ready; a block of them, where the hardware can't count.
+    virtual u32 getReadyCount() const { return std::max(settings.transferBlock, 1u); }
 
     u32 getSize() const { return geometry_.size; }
     u32 getSampleSize() const {

@@ -36,7 +36,8 @@ void tBaseAIInterruptTap::onArm(tStatus2& status) {
 void tBaseAIInterruptTap::notifyData(tBaseAIDeviceFIFO&, tStatus2& status) {
     const u32 block = std::max(fifo_.settings.transferBlock, 1u) * fifo_.getSampleSize();
     tStatus2 result;
-    moveWhile([&] { return fifo_.isDataReady(result); }, block, block, result);
+    moveWhile([&] { return fifo_.isDataReady(result) ? fifo_.getReadyCount() * fifo_.getSampleSize() : 0; },
+              block, result);
     if (result.code < 0)
         endRun(result, status);
     status.mergeStatus(result);
@@ -53,17 +54,25 @@ void tBaseAIInterruptTap::onRecordEnd(tStatus2& status) {
         return;
     path_.awaitLastConversion();
     tStatus2 result;
-    moveWhile([&] { return !fifo_.isEmpty(result, true); }, fifo_.getSize(), 1, result);
+    moveWhile([&] { return fifo_.isEmpty(result, true) ? 0 : fifo_.getSize(); }, 1, result);
     endRun(result, status);
     fifo_.enableDataInterrupt(status);
 }
 
-// In transfers of so many bytes at most; a destination that takes less than the least has refused them.
-template <class IsWaiting>
-void tBaseAIInterruptTap::moveWhile(IsWaiting isWaiting, u32 most, u32 least, tStatus2& result) {
+// Moves as many bytes as may be waiting, again and again. A destination that takes less than the least has
+// refused them.
+template <class CountWaiting>
+void tBaseAIInterruptTap::moveWhile(CountWaiting countWaiting, u32 least, tStatus2& result) {
     const u32 limit = 2 * fifo_.getSize();
-    for (u32 moved = 0; isWaiting() && result.code >= 0;) {
-        const u32 taken = destination_->transfer(most, result);
+    u32 moved = 0;
+    while (const u32 waiting = countWaiting()) {
+        // What is in the FIFO now has no gap then. The next sample after a loss must not pass for the one
+        // that is missing.
+        if (hasLostSamples() || fifo_.hasOverflowed(result))
+            raise(result, kStatusFIFOOverflow, kUnit, __LINE__);
+        if (result.code < 0)
+            return;
+        const u32 taken = destination_->transfer(waiting, result);
         moved += taken;
         if (taken < least)
             raise(result, kStatusSamplesRefused, kUnit, __LINE__);

@@ -33,8 +33,8 @@ class tBaseAIInterruptTap final : public tBaseAIRunTap, private tBaseAIDeviceFIF
     void onLastConvert() override;
     void onRecordEnd(nKvDiag100::tStatus2& status) override;
     void reportEnd(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status) override;
-    template <class IsWaiting>
-    void moveWhile(IsWaiting isWaiting, u32 most, u32 least, nKvDiag100::tStatus2& result);
+    template <class CountWaiting>
+    void moveWhile(CountWaiting countWaiting, u32 least, nKvDiag100::tStatus2& result);
 
     iAIDataPath& path_;
     iDestination* destination_ = nullptr;

@@ -24,9 +24,10 @@ class tBaseAIRunTap : public tBaseAITap,
 
     // The first result after `expectEnd` is reported, later ones are dropped. An error stops the engine at
     // once. Usable at every level.
-    void expectEnd() { hasEnded_ = false; }
+    void expectEnd() { hasEnded_ = hasLostSamples_ = false; }
     void expectNoEnd() { hasEnded_ = true; }
     bool hasEnded() const { return hasEnded_; }
+    bool hasLostSamples() const { return hasLostSamples_; }  // known at once, reported in the deferred stage
     void endRun(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status);
     virtual void reportEnd(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status) = 0;
 
@@ -39,7 +40,10 @@ class tBaseAIRunTap : public tBaseAITap,
     tBaseAIDeviceFIFO& fifo_;
 
   private:
-    u32 notify(tBaseAIDeviceFIFO&, nKvDiag100::tStatus2&) override { return 1; }
+    u32 notify(tBaseAIDeviceFIFO&, nKvDiag100::tStatus2&) override {
+        hasLostSamples_ = true;
+        return 1;
+    }
     void deferredNotify(tBaseAIDeviceFIFO&, nKvDiag100::tStatus2& status) override;
     u32 notify(tBaseAIADC&, nKvDiag100::tStatus2&) override { return 1; }
     void deferredNotify(tBaseAIADC&, nKvDiag100::tStatus2& status) override;
@@ -52,6 +56,7 @@ class tBaseAIRunTap : public tBaseAITap,
     }
 
     std::atomic<bool> hasEnded_ = true;
+    std::atomic<bool> hasLostSamples_ = false;
 };
 
 }  // namespace nSylP100

@@ -222,6 +222,19 @@ TEST_F(InterruptTap, ReportsARestThatIsRefusedButNotANewRecord) {
     EXPECT_EQ((tCodes{0, -200222}), ends);
 }
 
+TEST_F(InterruptTap, TakesNothingThatMayComeAfterAGap) {
+    startRun(tap);
+    fifo.put(4);
+    sources.data.raise();
+    fifo.isOverflowing = true;
+    for (tHandSource* source : {&sources.data, &sources.recordEnd}) {
+        fifo.put(4);
+        source->raise();
+    }
+    EXPECT_EQ(4u, taken.size());
+    EXPECT_EQ((tCodes{-200010}), ends);
+}
+
 TEST_F(InterruptTap, NeedsADestination) {
     tap.setDestination(nullptr);
     tap.reserve(status);

@@ -85,6 +85,12 @@ bool tTarselSylvarAIDeviceFIFO::hasOverflowed(tStatus2& status) {
     return board_.readField(kHasAIFIFOOverflowed, &status) != 0;
 }
 
+// Of the status that the last look has left.
+u32 tTarselSylvarAIDeviceFIFO::getReadyCount() const {
+    const u32 samplesPerWord = settings.isOneSamplePerWord ? 1 : 2;
+    return board_.getField(kWordCount, nullptr) * samplesPerWord + holdsSample_;
+}
+
 // The hardware confirms both the request and its end.
 void tTarselSylvarAIDeviceFIFO::clear(tStatus2& status) {
     if (status.code < 0)
