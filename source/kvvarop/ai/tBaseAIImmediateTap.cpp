@@ -94,11 +94,10 @@ u32 tBaseAIImmediateTap::readScans(u16* destination, u32 scans, u32 timeout, u32
     if (status.code < 0)
         return 0;
     const tRecursiveLockGuard reading(reading_);
-    const i32 refusal = isComplete_           ? kStatusRunHasEnded
-                        : waiter_ == nullptr  ? nSylRLP100::kStatusObjectMissing
-                        : scanTable_.empty()  ? nSylRLP100::kStatusValueOutsideTable
-                        : getState() < kArmed ? kStatusRunHasEnded
-                                              : 0;
+    const i32 refusal = isComplete_ || getState() < kArmed ? kStatusRunHasEnded
+                        : waiter_ == nullptr               ? nSylRLP100::kStatusObjectMissing
+                        : scanTable_.empty()               ? nSylRLP100::kStatusValueOutsideTable
+                                                           : 0;
     if (refusal != 0) {
         raise(status, refusal, __LINE__);
         return 0;

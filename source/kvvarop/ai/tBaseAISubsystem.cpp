@@ -31,16 +31,26 @@ const std::array<nSylRLP100::tStep<tBaseAISubsystem>, 4> tBaseAISubsystem::kArm{
 
 // A run that nobody has ended must not see its parts go.
 tBaseAISubsystem::~tBaseAISubsystem() {
+    endRun();
+}
+
+void tBaseAISubsystem::endRun() {
     if (engine != nullptr && engine->isRunning())
         nSylRLP100::runDropped([this](tStatus2& own) { disarmAll(own); });
 }
 
 void tBaseAISubsystem::commitAll(tStatus2& status) {
+    if (status.code < 0)
+        return;
+    endRun();
     activeTap_ = findReservedTap();
     nSylRLP100::runSteps<tBaseAISubsystem>(*this, kCommit, status);
 }
 
 void tBaseAISubsystem::armAll(tStatus2& status) {
+    if (status.code < 0)
+        return;
+    dataPath->awaitLastConversion();  // of a run that was stopped a moment ago
     fifo->clear(status);
     engine->reprogramIfNeeded(status);
     nSylRLP100::runSteps<tBaseAISubsystem>(*this, kArm, status);
@@ -57,6 +67,7 @@ void tBaseAISubsystem::disarmAll(tStatus2& status) {
 }
 
 void tBaseAISubsystem::uncommitAll(tStatus2& status) {
+    endRun();
     nSylRLP100::undoSteps<tBaseAISubsystem>(*this, kCommit, status);
 }
 

@@ -44,6 +44,7 @@ class tBaseAISubsystem {
     static const std::array<nSylRLP100::tStep<tBaseAISubsystem>, 4> kArm;
     template <void (tBaseAITap::*kOperation)(nKvDiag100::tStatus2&)>
     static void callTap(tBaseAISubsystem& all, nKvDiag100::tStatus2& status);
+    void endRun();  // that is still going on
     tBaseAITap* findReservedTap() const;
 
     tBaseAITap* activeTap_ = nullptr;  // from commit to uncommit

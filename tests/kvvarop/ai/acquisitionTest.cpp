@@ -111,7 +111,39 @@ TYPED_TEST(Acquisition, ARecordThatIsCutOffKeepsItsSamplesAndTheNextRunIsClean) 
     EXPECT_EQ(this->status.code, 0);
 }
 
+TYPED_TEST(Acquisition, TakingItsSettingsBackEndsARunToo) {
+    this->setTiming(k10kHz, 0);
+    this->arm();
+    this->way.run(100);
+    this->ai.uncommitAll(this->status);
+    this->ai.fifo->clear(this->status);
+    tThreadUtility::sleep(10);
+    EXPECT_TRUE(this->ai.fifo->isEmpty(this->status, true));
+    EXPECT_EQ(this->status.code, 0);
+}
+
 // ---- What only some ways do
+
+// A board that converts slowly, on a bus so fast that the next run is armed before the conversion is over.
+TEST(Restart, TheLastConversionOfARunIsNotTheFirstOfTheNext) {
+    constexpr u64 kMicrosecond = 1000;
+    tSimulatedAI simulated(tSimulatedAI::tModel::kR784, true, 10);
+    simulated.board->setRamp(false);
+    simulated.board->setInput(0, 5);
+    tByInterrupt way(simulated);
+    simulated.setTiming(k10kHz, 0);
+    simulated.arm();
+    simulated.time->advance(101 * kMicrosecond);
+    simulated.board->force(nSimulation::tFault::kAIOverflow);
+    simulated.time->advance(kMicrosecond);
+    simulated.disarm();
+    way.forget();
+    simulated.board->setInput(0, 0);
+    simulated.rearm();
+    way.run(10);
+    ASSERT_GE(way.recording.count, 40u);
+    EXPECT_EQ(way.recording.samples[0], 0);
+}
 
 class Reading : public testing::Test, public tSimulatedAI {
   protected:

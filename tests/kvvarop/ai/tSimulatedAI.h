@@ -53,10 +53,10 @@ struct tSimulatedAI {
         nSimulation::tBoard& board;
     };
 
-    explicit tSimulatedAI(tModel model = tModel::kR754, bool isTimeVirtual = true)
+    explicit tSimulatedAI(tModel model = tModel::kR754, bool isTimeVirtual = true, u64 accessTime = 1000)
         : productID(model == tModel::kR754 ? nSylRLP100::nProductID::kPXIe_R754
                                            : nSylRLP100::nProductID::kPCI_R784),
-          time(isTimeVirtual ? std::make_unique<nKvHostSim::tVirtualTime>() : nullptr),
+          time(isTimeVirtual ? std::make_unique<nKvHostSim::tVirtualTime>(accessTime) : nullptr),
           board(nSimulation::tBoard::create(model, productID)) {
         board->setRamp(true);
         setScan(kChannels);
