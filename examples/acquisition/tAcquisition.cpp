@@ -32,14 +32,24 @@ constexpr tOperation
     kInterruptStart[]    {{kStream, kControlStart}, {kSubsystem, kControlArm}},
     kInterruptStop[]     {{kSubsystem, kControlStop}, {kSubsystem, kControlDisarm}, {kStream, kControlStop}},
     kInterruptUncommit[] {{kSubsystem, kControlUncommit}};
-constexpr tOperation kStartNow[]{{kSubsystem, kControlStart}};  // unless a trigger starts the record
+constexpr tOperation
+    kOnDemandCommit[]   {{kSubsystem, kControlCommit}},
+    kOnDemandStart[]    {{kSubsystem, kControlArm}},
+    kOnDemandStop[]     {{kSubsystem, kControlStop}, {kSubsystem, kControlDisarm}},
+    kOnDemandUncommit[] {{kSubsystem, kControlUncommit}};
+constexpr tOperation kStartNow[]{{kSubsystem, kControlStart}};  // unless a trigger or each read does
 // clang-format on
 
 const tSteps& getSteps(const tRequest& request) {
     static constexpr tSteps kByDMA{kDMACommit, kDMAStart, kDMAStop, kDMAUncommit};
     static constexpr tSteps kByInterrupt{kInterruptCommit, kInterruptStart, kInterruptStop,
                                          kInterruptUncommit};
-    return request.transfer == tTransfer::kDMA ? kByDMA : kByInterrupt;
+    static constexpr tSteps kOnDemand{kOnDemandCommit, kOnDemandStart, kOnDemandStop, kOnDemandUncommit};
+    switch (request.transfer) {
+        case tTransfer::kDMA: return kByDMA;
+        case tTransfer::kInterrupt: return kByInterrupt;
+        default: return kOnDemand;
+    }
 }
 
 }  // namespace
@@ -51,9 +61,11 @@ tAcquisition::tAcquisition(const nSylRLP100::tBoardDescriptor& board, const nKvB
 }
 
 void tAcquisition::configure(const tRequest& request, tStatus2& status) {
+    const tRecursiveLockGuard step(steps_);
     tTaskSettings settings(board_, device_, request, status);
     if (status.code < 0)
         return;
+    state_ = kConfigured;
     request_ = request;
     rate_ = settings.getRate();
     const auto changes = nKvRt100::tRuntimeSpecificationChangeListFactory::createChangeList(status);
@@ -64,25 +76,43 @@ void tAcquisition::configure(const tRequest& request, tStatus2& status) {
 }
 
 void tAcquisition::commit(tStatus2& status) {
+    const tRecursiveLockGuard step(steps_);
     runForward(getSteps(request_).commit, status);
+    if (status.code >= 0)
+        state_ = kCommitted;
 }
 
 void tAcquisition::start(tStatus2& status) {
+    constexpr i32 kCancelled = -88709;
+    const tRecursiveLockGuard step(steps_);
+    if (state_ == kConfigured)
+        nSylRLP100::raise(status, kCancelled, "tAcquisition", __LINE__);
     runForward(getSteps(request_).start, status);
-    if (!request_.startTrigger)
+    if (!request_.startTrigger && request_.transfer != tTransfer::kOnDemand)
         runForward(kStartNow, status);
+    if (status.code >= 0)
+        state_ = kStarted;
 }
 
 void tAcquisition::stop(tStatus2& status) {
+    const tRecursiveLockGuard step(steps_);
     runBackward(getSteps(request_).stop, status);
+    if (state_ == kStarted)
+        state_ = kCommitted;
 }
 
 void tAcquisition::uncommit(tStatus2& status) {
+    const tRecursiveLockGuard step(steps_);
+    if (state_ == kStarted)
+        stop(status);
     runBackward(getSteps(request_).uncommit, status);
+    state_ = kConfigured;
 }
 
 void tAcquisition::cancel(tStatus2& status) {
     runMerged(status, [this](tStatus2& own) { runtime_->requestCancel(own); });
+    const tRecursiveLockGuard step(steps_);
+    state_ = kConfigured;
     runMerged(status, [this](tStatus2& own) { runtime_->commitCancel(own); });
 }
 
@@ -92,6 +122,7 @@ void tAcquisition::runForward(std::span<const tOperation> operations, tStatus2& 
     for (const tOperation& operation : operations) {
         runtime_->control(operation, nullptr, nullptr, status);
         if (status.code < 0) {
+            state_ = kConfigured;
             runDropped([this](tStatus2& own) { runtime_->commitCancel(own); });
             return;
         }
@@ -104,12 +135,13 @@ void tAcquisition::runBackward(std::span<const tOperation> operations, tStatus2&
 }
 
 u32 tAcquisition::read(i16* samples, u32 scans, u32 timeout, tStatus2& status) {
-    nKvRt100::iPrimitiveSupervisor* const supervisor = runtime_->beginStreamUse(kStream, status);
+    const tPrimitive source = request_.transfer == tTransfer::kOnDemand ? kTap : kStream;
+    nKvRt100::iPrimitiveSupervisor* const supervisor = runtime_->beginStreamUse(source, status);
     if (supervisor == nullptr)
         return 0;
     auto* const stream = nKvBroker100::castTo<nKvStream100::iInputStreamPrimitiveSupervisor>(supervisor);
     const u32 count = stream->getInputStream(status)->read(scans, timeout, samples, nullptr, nullptr, status);
-    runtime_->endStreamUse(kStream, status);
+    runtime_->endStreamUse(source, status);
     return count;
 }
 

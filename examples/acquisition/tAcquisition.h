@@ -1,6 +1,7 @@
 #pragma once
 
 #include "acquisition/tTaskSettings.h"
+#include "kvhostp/tRecursiveLock.h"
 
 namespace nAcquisition {
 
@@ -24,7 +25,8 @@ class tAcquisition {
     void stop(tStatus2& status);
     void uncommit(tStatus2& status);
 
-    // Ends the run and whatever waits for it, from any thread. Commit comes next.
+    // Ends the run and whatever waits for it, from any thread. Commit comes next; a start is refused until
+    // then.
     void cancel(tStatus2& status);
 
     f64 getRate() const { return rate_; }  // the board's own, nearest to the one requested
@@ -36,6 +38,8 @@ class tAcquisition {
 
     const nSylRLP100::tBoardDescriptor& board_;
     const nKvBroker100::tGUID device_;
+    tRecursiveLock steps_;  // one at a time
+    enum { kConfigured, kCommitted, kStarted } state_ = kConfigured;
     std::unique_ptr<nKvRt110::iRuntime> runtime_;
     tRequest request_;
     f64 rate_ = 0;

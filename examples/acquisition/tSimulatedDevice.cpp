@@ -74,9 +74,8 @@ tSimulatedDevice::~tSimulatedDevice() {
 }
 
 u32 tSimulatedDevice::remove() {
-    if (!isPresent_)
+    if (!isPresent_.exchange(false))
         return 0;
-    isPresent_ = false;
     tStatus2 dropped;
     nKvRt120::tDriverBroker::stopDevice(guid_, dropped);
     return nKvHostSim::removeDevice(id_);
@@ -85,8 +84,11 @@ u32 tSimulatedDevice::remove() {
 void tSimulatedDevice::restartInputs(const nSylRLP100::tScaledRange& range) {
     const f64 voltsPerCode =
         2 * range.maximum.toDouble() * 1.01 / 65536;  // a range reaches a little beyond its name
+    scans_ = 0;
     for (u32 channel = 0; channel < descriptor_.aiRecord->channelCount; ++channel) {
-        board_->setInput(channel, [=, scan = u64{0}](u64) mutable {
+        board_->setInput(channel, [=, this, scan = u64{0}](u64) mutable {
+            if (channel == 0)
+                scans_ = scan + 1;
             return voltsPerCode * getExpectedSample(channel, scan++);
         });
     }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include "kvbrokerp/broker.h"
 #include "kvdiagp/status.h"
 #include "kvvarorlp/boardDescriptor.h"
@@ -36,6 +38,7 @@ class tSimulatedDevice {
 
     // The next scan is number 0 again. The inputs count in codes of the range in which they are read.
     void restartInputs(const nSylRLP100::tScaledRange& range = nSylRLP100::k10V);
+    u64 getScanCount() const { return scans_; }  // how many the inputs have counted
     static i16 getExpectedSample(u32 channel, u64 scan) { return static_cast<i16>(10'000 * channel + scan); }
 
     const nSylRLP100::tBoardDescriptor& getDescriptor() const { return descriptor_; }
@@ -46,8 +49,9 @@ class tSimulatedDevice {
     const nSylRLP100::tBoardDescriptor& descriptor_;
     const u32 id_;
     const nKvBroker100::tGUID guid_;
+    std::atomic<u64> scans_ = 0;
     const std::unique_ptr<nSimulation::tBoard> board_;
-    bool isPresent_ = true;
+    std::atomic<bool> isPresent_ = true;
 };
 
 }  // namespace nAcquisition

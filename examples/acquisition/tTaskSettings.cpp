@@ -72,7 +72,6 @@ f64 tTaskSettings::getRate() const {
 
 void tTaskSettings::setTiming(tStatus2& status) {
     const nSylRLP100::tAITimingRecord& limits = *board_.aiRecord->timing;
-    const nSylRLP100::tAIConverterParameters& converter = *board_.aiRecord->converter->parameters;
     constexpr f64 kTolerance = 1e-7;
     const tLimits board = getLimits(board_);
     if (request_.rate >= board.maximumRate + kTolerance)
@@ -88,19 +87,35 @@ void tTaskSettings::setTiming(tStatus2& status) {
     timing_.siLoadA = limits.startDelay.minimum;
     timing_.siLoadB = static_cast<u32>(
         std::fmin(std::fmax(divisor, limits.sampleClockDivisor.minimum), limits.sampleClockDivisor.maximum));
-    timing_.acquisitionKind = request_.scans == 0 ? 1 : 2;
-    if (request_.scans == 0)
-        return;
+    timing_.acquisitionKind = request_.scans == 0 && !isOnDemand() ? 1 : 2;
+    if (isOnDemand())
+        setScanOnDemand();
+    else if (request_.scans != 0)
+        setLength(status);
+}
+
+// A record has two scans at least. Each read starts one and drops the second.
+void tTaskSettings::setScanOnDemand() {
+    timing_.retriggerable = 1;
+    timing_.scanCount = 2 + board_.aiRecord->converter->parameters->scanCountOffset;
+    immediateTap_.skipping = immediateTap_.skipAfterFirst = immediateTap_.skipAfterLater = 1;
+}
+
+void tTaskSettings::setLength(tStatus2& status) {
+    const nSylRLP100::tAITimingRecord& limits = *board_.aiRecord->timing;
     if (request_.scans < limits.scanCount.minimum)
         raise(status, kValueOutOfRange, kUnit, __LINE__);
     timing_.preTriggerScans = request_.referenceTrigger ? request_.preTriggerScans : 0;
     if (timing_.preTriggerScans + u64{limits.postTriggerCount.minimum} > request_.scans)
         raise(status, kTooFewScansAfterTrigger, kUnit, __LINE__);
-    timing_.scanCount = request_.scans - timing_.preTriggerScans + converter.scanCountOffset;
+    timing_.scanCount =
+        request_.scans - timing_.preTriggerScans + board_.aiRecord->converter->parameters->scanCountOffset;
 }
 
 void tTaskSettings::setTriggers(tStatus2& status) {
     timing_.referenceTrigger = {.source = kLow, .polarity = 1};  // true at once: when all channels are done
+    if (request_.sampleClock)
+        timing_.startTrigger = toEdge(*request_.sampleClock);
     if (request_.startTrigger)
         timing_.sampleClock = toEdge(*request_.startTrigger);
     if (request_.referenceTrigger) {
@@ -118,23 +133,25 @@ void tTaskSettings::setTriggers(tStatus2& status) {
 void tTaskSettings::setFIFO() {
     constexpr f64 kSlow = 1000;
     const nSylRLP100::tAIFIFORecord& memory = *board_.aiRecord->fifo;
-    fifo_.fifoMode = isByDMA() ? 2 : 1;
+    fifo_.fifoMode = isByDMA() ? 2 : isOnDemand() ? 0 : 1;
     fifo_.dualLevel = isByDMA() && board_.aiRecord->hasProgrammableThreshold;
     const u32 samplesPerWord = memory.wordSizeInBytes / memory.sampleSizeInBytes;
     fifo_.transferBlockSize = samplesPerWord;
     const u32 halfInSamples = memory.sizeInBytes / 2 / memory.sampleSizeInBytes;
-    if (!isByDMA() && request_.rate > kSlow && u64{getBufferSize()} * request_.channels >= halfInSamples) {
+    if (request_.transfer == tTransfer::kInterrupt && request_.rate > kSlow &&
+        u64{getBufferSize()} * request_.channels >= halfInSamples) {
         fifo_.requestCondition = 1;
         fifo_.thresholdSelect = 1;
         fifo_.transferBlockSize = halfInSamples / samplesPerWord * samplesPerWord;
     }
 }
 
-// A whole short record, or what comes in a second.
 u32 tTaskSettings::getBufferSize() const {
     constexpr u32 kLeast = 34, kUsual = 1'000'000;
     if (request_.referenceTrigger)
         return request_.scans;
+    if (request_.bufferScans != 0)
+        return request_.bufferScans;
     const u32 second = std::max(kUsual, static_cast<u32>(getRate()));
     return request_.scans == 0 ? second : std::clamp(request_.scans, kLeast, second);
 }
@@ -197,6 +214,11 @@ void tTaskSettings::file(nKvRt100::iRuntimeSpecificationChangeList& list, tStatu
     addOfBoard(kTimingEngine, timing_, "AITimingController", names.timingController);
     addOfBoard(kConverter, converter_, "AIADC", names.converter);
     addOfBoard(kFIFO, fifo_, "AIDeviceFIFO", names.fifo);
+    if (isOnDemand()) {
+        for (const tPrimitive id : {kStream, kBuffer, kDMAChannel, kCoordinator})
+            list.removePrimitive(id, board, status);
+        return addOfBoard(kTap, immediateTap_, "AIImmediateTap", names.immediateTap);
+    }
     add(kStream, stream_, stream_.getSupervisorClassName(), application);
     add(kBuffer, buffer_, buffer_.getSupervisorClassName(), board);
     if (isByDMA()) {

@@ -50,12 +50,15 @@ class tTaskSettings {
   private:
     void setChannels(tStatus2& status);
     void setTiming(tStatus2& status);
+    void setScanOnDemand();
+    void setLength(tStatus2& status);
     void setTriggers(tStatus2& status);
     void setFIFO();
     void setStream(tStatus2& status);
     void setDMA(tStatus2& status);
 
     bool isByDMA() const { return request_.transfer == tTransfer::kDMA; }
+    bool isOnDemand() const { return request_.transfer == tTransfer::kOnDemand; }
     u32 getBufferSize() const;
 
     const nSylRLP100::tBoardDescriptor& board_;
@@ -69,6 +72,7 @@ class tTaskSettings {
     nSylR100::tAIDeviceFIFOSettings fifo_;
     nSylR100::tAIDMATapSettings dmaTap_;
     nSylR100::tAIInterruptTapSettings interruptTap_;
+    nSylR100::tAIImmediateTapSettings immediateTap_;
     nKvBufR100::tBufferInputStreamUserModeSettings stream_;
     nKvBufR100::tBufferInputStreamKernelModeSettings buffer_;
     nKvBufD100::tDMATapPrimitiveSettings dmaChannel_;
