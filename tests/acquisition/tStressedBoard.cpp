@@ -134,7 +134,8 @@ void tStressedBoard::runOnce() {
     static constexpr tFault kFaultsOfRuns[]{kNone, kNone,      kNone,        kOverflow, kOverrun,
                                             kStop, kStuckFIFO, kAbandonment, kCancel,   kRemoval};
     fault_ = random_.choose(kFaultsOfRuns);
-    hasFaultCome_ = false;
+    hasFaultBegun_ = hasFaultCome_ = false;
+    scansAtFault_ = 0;
     first_ = delivered_ = 0;
     endCode_ = 0;
     note("run with ", kFaults[fault_]);
@@ -210,6 +211,8 @@ bool tStressedBoard::start() {
 // On another thread than everything else.
 void tStressedBoard::cause(tFault fault) {
     tStatus2 status;
+    hasFaultBegun_ = true;
+    scansAtFault_ = device_.getScanCount();
     switch (fault) {
         case kNone:
         case kStuckFIFO:
@@ -256,6 +259,8 @@ void tStressedBoard::readRun(const tSurroundings& surroundings) {
         u32 wanted = random_.spreadCount(1, 5000);
         if (readsExactly)
             wanted = static_cast<u32>(std::min<u64>(wanted, enough - delivered_));
+        if (request_.bufferScans != 0 && random_.oneIn(10))  // a reader who has something else to do
+            tThreadUtility::sleep(static_cast<u32>(random_.spread(0.01, 1) * getDuration() / 1e6));
         const i32 code = read(wanted, random_.oneIn(4) ? 0 : random_.spreadCount(1, 1000));
         if (code != 0 && code != kTimedOut) {
             endCode_ = code;
@@ -301,7 +306,7 @@ i32 tStressedBoard::read(u32 scans, u32 timeout) {
 // What the board has converted is there soon: after a millisecond by DMA; after half a FIFO by interrupts,
 // and while that is being read as much again can come as half of it.
 void tStressedBoard::checkLag() {
-    if (request_.referenceTrigger || mayBeCancelled() || isTooFastForInterrupts())
+    if (request_.referenceTrigger || hasFaultBegun_ || isTooFastForInterrupts())
         return;
     const nSylRLP100::tAIFIFORecord& fifo = *descriptor_.aiRecord->fifo;
     const u64 scans = request_.transfer == tTransfer::kDMA
@@ -344,9 +349,14 @@ bool tStressedBoard::mayEndWith(i32 loss) const {
 
 void tStressedBoard::checkRecord(tSurroundings& surroundings, i32 stopCode) {
     const u64 converted = device_.getScanCount();
-    if (mayEndWith(endCode_))
+    if (mayEndWith(endCode_)) {
+        const bool isByDMA = request_.transfer == tTransfer::kDMA;  // which brings them each millisecond
+        if (isByDMA && request_.bufferScans == 0 && !request_.referenceTrigger) {
+            EXPECT_GE(first_ + delivered_ + 3 + static_cast<u64>(request_.rate / 1000), scansAtFault_);
+        }
         return;
-    if (first_ != 0)  // the samples tell no more than its last 16 bits
+    }
+    if (request_.referenceTrigger)  // the samples tell no more than its last 16 bits
         first_ += (converted - first_ - delivered_ + 0x8000) & ~u64{0xFFFF};
     // A scan that was under way at a stop may be lost, and what found no place in the buffer.
     if (isComplete() || request_.bufferScans == 0) {
@@ -359,7 +369,9 @@ void tStressedBoard::checkRecord(tSurroundings& surroundings, i32 stopCode) {
     EXPECT_EQ(endCode_, wasCutOff ? kStoppedEarly : kRunHasEnded);
     if (!request_.referenceTrigger) {
         EXPECT_EQ(first_, 0u);
-        EXPECT_EQ(firstStopCode, wasCutOff ? kStoppedEarly : 0);
+        if (getRateWarning() == 0) {  // or the record ended in time, but not with all of its scans
+            EXPECT_EQ(firstStopCode, wasCutOff ? kStoppedEarly : 0);
+        }
     } else if (firstStopCode == 0) {
         EXPECT_EQ(first_ + request_.preTriggerScans, surroundings.getReferenceScan(request_.preTriggerScans));
     }

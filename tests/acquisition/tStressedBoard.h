@@ -67,7 +67,8 @@ class tStressedBoard {
     // Of the present run
     bool isConfigured_ = true;
     tFault fault_ = kNone;
-    std::atomic<bool> hasFaultCome_ = false;
+    std::atomic<bool> hasFaultBegun_ = false, hasFaultCome_ = false;
+    std::atomic<u64> scansAtFault_ = 0;
     std::atomic<i32> otherStopCode_ = 0;
     std::vector<i16> samples_;
     u64 first_ = 0;      // scan that was delivered first
