@@ -95,7 +95,7 @@ void tTarselSylvarAIScanningFrontEndPrimitive::select(const tAIChannelEntry& ent
     }
     if (isInternal)
         selection.isInternal = true;
-    else if (negative == positive + 8)
+    else if (i64{negative} == i64{positive} + 8)  // any numbers may come
         selection.isInternal = false;
 }
 
