@@ -74,6 +74,7 @@ TEST_F(ConfigurationStore, WithoutAnObjectIsAFailure) {
 std::atomic<i32> calls;
 
 TEST_F(ConfigurationStore, IsInitializedOnceItSucceeds) {
+    calls = 0;
     i32 (*const initialize)(u32) = [](u32) { return ++calls == 1 ? -5 : 0; };
     nKvHostSim::installLibrary(kUtilities, {});
     nKvHostSim::installLibrary(kStore, {{"kelmInitialize", reinterpret_cast<void*>(initialize)}});
