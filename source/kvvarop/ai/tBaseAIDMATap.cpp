@@ -41,6 +41,11 @@ void tBaseAIDMATap::onDisarm(tStatus2& status) {
     runMerged(status, [this](tStatus2& own) { waitForDone(kTimeout, own); });
 }
 
+// Before DMA gets to what comes after the gap.
+void tBaseAIDMATap::onLoss() {
+    nSylRLP100::runDropped([this](tStatus2& own) { path_.selectDMAChannel(iAIDataPath::kNoChannel, own); });
+}
+
 void tBaseAIDMATap::onRecordEnd(tStatus2& status) {
     path_.awaitLastConversion();
     if (fifo_.getDataInterruptCondition(status) == tBaseAIDeviceFIFO::kHeld)

@@ -31,6 +31,7 @@ class tBaseAIDMATap final : public tBaseAIRunTap, private tSingleActionOnceSigna
     void onArm(nKvDiag100::tStatus2& status) override;
     void onDisarm(nKvDiag100::tStatus2& status) override;
     void onDetach(nKvDiag100::tStatus2& status) override;
+    void onLoss() override;
     void onRecordEnd(nKvDiag100::tStatus2& status) override;
     void reportEnd(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status) override;
     u32 action(nKvDiag100::tStatus2& status) override;

@@ -26,6 +26,7 @@ void tBaseAIInterruptTap::onDetach(tStatus2& status) {
 }
 
 void tBaseAIInterruptTap::onArm(tStatus2& status) {
+    hasLostSamples_ = false;
     if (destination_ == nullptr)
         raise(status, nSylRLP100::kStatusObjectMissing, kUnit, __LINE__);
     else
@@ -68,7 +69,7 @@ void tBaseAIInterruptTap::moveWhile(CountWaiting countWaiting, u32 least, tStatu
     while (const u32 waiting = countWaiting()) {
         // What is in the FIFO now has no gap then. The next sample after a loss must not pass for the one
         // that is missing.
-        if (hasLostSamples() || fifo_.hasOverflowed(result))
+        if (hasLostSamples_ || fifo_.hasOverflowed(result))
             raise(result, kStatusFIFOOverflow, kUnit, __LINE__);
         if (result.code < 0)
             return;

@@ -30,6 +30,7 @@ class tBaseAIInterruptTap final : public tBaseAIRunTap, private tBaseAIDeviceFIF
     void onArm(nKvDiag100::tStatus2& status) override;
     void onDetach(nKvDiag100::tStatus2& status) override;
     void notifyData(tBaseAIDeviceFIFO& fifo, nKvDiag100::tStatus2& status) override;
+    void onLoss() override { hasLostSamples_ = true; }
     void onLastConvert() override;
     void onRecordEnd(nKvDiag100::tStatus2& status) override;
     void reportEnd(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status) override;
@@ -38,6 +39,7 @@ class tBaseAIInterruptTap final : public tBaseAIRunTap, private tBaseAIDeviceFIF
 
     iAIDataPath& path_;
     iDestination* destination_ = nullptr;
+    std::atomic<bool> hasLostSamples_ = false;
 };
 
 }  // namespace nSylP100

@@ -24,12 +24,14 @@ class tBaseAIRunTap : public tBaseAITap,
 
     // The first result after `expectEnd` is reported, later ones are dropped. An error stops the engine at
     // once. Usable at every level.
-    void expectEnd() { hasEnded_ = hasLostSamples_ = false; }
+    void expectEnd() { hasEnded_ = false; }
     void expectNoEnd() { hasEnded_ = true; }
     bool hasEnded() const { return hasEnded_; }
-    bool hasLostSamples() const { return hasLostSamples_; }  // known at once, reported in the deferred stage
     void endRun(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status);
     virtual void reportEnd(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status) = 0;
+
+    // Samples are missing from here on. Comes at interrupt level, the report follows in the deferred stage.
+    virtual void onLoss() {}
 
     // The last conversion of the record: at interrupt level, then in the deferred stage.
     virtual void onLastConvert() {}
@@ -41,7 +43,7 @@ class tBaseAIRunTap : public tBaseAITap,
 
   private:
     u32 notify(tBaseAIDeviceFIFO&, nKvDiag100::tStatus2&) override {
-        hasLostSamples_ = true;
+        onLoss();
         return 1;
     }
     void deferredNotify(tBaseAIDeviceFIFO&, nKvDiag100::tStatus2& status) override;
@@ -56,7 +58,6 @@ class tBaseAIRunTap : public tBaseAITap,
     }
 
     std::atomic<bool> hasEnded_ = true;
-    std::atomic<bool> hasLostSamples_ = false;
 };
 
 }  // namespace nSylP100
