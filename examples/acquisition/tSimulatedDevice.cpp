@@ -57,7 +57,12 @@ tSimulatedDevice::tSimulatedDevice(const nSylRLP100::tBoardDescriptor& descripto
       guid_(std::array<u32, 4>{descriptor.productID, 0, 0, id_}),
       board_(createBoard(descriptor.productID)) {
     restartInputs();
-    nKvHostSim::addDevice({.id = id_, .productID = descriptor.productID, .board = board_.get()},
+    insert(status);
+}
+
+void tSimulatedDevice::insert(tStatus2& status) {
+    isPresent_ = true;
+    nKvHostSim::addDevice({.id = id_, .productID = descriptor_.productID, .board = board_.get()},
                           &status.code);
     nKvHostSim::startDevice(id_, &status.code);
     nKvRt120::tDriverBroker::startDevice({.guid = guid_,

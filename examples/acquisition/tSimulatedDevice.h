@@ -35,6 +35,8 @@ class tSimulatedDevice {
 
     // Ends every task on the device, its driver and the device. Answers how many things nobody gave back.
     u32 remove();
+    // The same board again, after it has been removed.
+    void insert(tStatus2& status);
 
     // The next scan is number 0 again. The inputs count in codes of the range in which they are read.
     void restartInputs(const nSylRLP100::tScaledRange& range = nSylRLP100::k10V);
@@ -51,7 +53,7 @@ class tSimulatedDevice {
     const nKvBroker100::tGUID guid_;
     std::atomic<u64> scans_ = 0;
     const std::unique_ptr<nSimulation::tBoard> board_;
-    std::atomic<bool> isPresent_ = true;
+    std::atomic<bool> isPresent_ = false;
 };
 
 }  // namespace nAcquisition

@@ -1,5 +1,7 @@
 #include "tStressedBoard.h"
 
+#include "kvhostp/iSync.h"
+
 namespace nAcquisition {
 
 namespace {
@@ -94,8 +96,13 @@ f64 tStressedBoard::getDuration() const {
 void tStressedBoard::run() {
     for (u64 runs = 1 + random_.below(6); runs > 0; --runs) {
         runOnce();
-        if (fault_ == kRemoval || testing::Test::HasFailure())
+        if (testing::Test::HasFailure())
             break;
+        if (fault_ == kRemoval) {
+            EXPECT_EQ(take("insert", [&](auto& s) { device_.insert(s); }), 0);
+            isConfigured_ = false;
+            continue;
+        }
         isConfigured_ &= random_.oneIn(2);
         if (random_.oneIn(4) || (fault_ == kAbandonment && isConfigured_)) {
             const i32 code = take("uncommit", [&](auto& s) { acquisition_->uncommit(s); });
@@ -137,6 +144,7 @@ void tStressedBoard::runOnce() {
     hasFaultBegun_ = hasFaultCome_ = false;
     scansAtFault_ = 0;
     first_ = delivered_ = 0;
+    hasGap_ = false;
     endCode_ = 0;
     note("run with ", kFaults[fault_]);
 
@@ -205,7 +213,7 @@ bool tStressedBoard::start() {
     }
     for (const i32 code : {commitCode, startCode})
         EXPECT_TRUE(code == 0 || (mayBeCancelled() && code == kCancelled)) << code;
-    return true;
+    return startCode == 0;
 }
 
 // On another thread than everything else.
@@ -235,11 +243,13 @@ void tStressedBoard::cause(tFault fault) {
 void tStressedBoard::readOnDemand() {
     for (u64 reads = random_.below(10); reads > 0; --reads) {
         const u32 scans = random_.spreadCount(1, 20);
+        const u32 timeout = random_.oneIn(2) ? 5000 : kWaitForever;
         const u64 begin = device_.getScanCount();
         samples_.assign(std::size_t{scans} * request_.channels, 0);
         u32 count = 0;
-        const i32 code = take("read on demand",
-                              [&](auto& s) { count = acquisition_->read(samples_.data(), scans, 5000, s); });
+        const i32 code = take("read on demand", [&](auto& s) {
+            count = acquisition_->read(samples_.data(), scans, timeout, s);
+        });
         if (code != 0) {
             EXPECT_TRUE(mayBeCancelled() && (code == kCancelled || code == kRunHasEnded)) << code;
             return;
@@ -261,7 +271,8 @@ void tStressedBoard::readRun(const tSurroundings& surroundings) {
             wanted = static_cast<u32>(std::min<u64>(wanted, enough - delivered_));
         if (request_.bufferScans != 0 && random_.oneIn(10))  // a reader who has something else to do
             tThreadUtility::sleep(static_cast<u32>(random_.spread(0.01, 1) * getDuration() / 1e6));
-        const i32 code = read(wanted, random_.oneIn(4) ? 0 : random_.spreadCount(1, 1000));
+        const u32 timeouts[]{0, kWaitForever, random_.spreadCount(1, 1000), random_.spreadCount(1, 1000)};
+        const i32 code = read(wanted, random_.choose(timeouts));
         if (code != 0 && code != kTimedOut) {
             endCode_ = code;
             return;
@@ -285,13 +296,17 @@ i32 tStressedBoard::read(u32 scans, u32 timeout) {
     note("read of ", scans, " in ", timeout, " ms: ", count, ", ", describe(status));
     if (count != 0 && delivered_ == 0)
         first_ = static_cast<u16>(samples_[0]);
-    for (u32 i = 0; i < count * request_.channels; ++i) {
+    for (u32 i = 0; i < count * request_.channels && !hasGap_; ++i) {
         const u64 scan = first_ + delivered_ + i / request_.channels;
         const i16 expected = tSimulatedDevice::getExpectedSample(i % request_.channels, scan);
-        if (samples_[i] != expected) {
+        if (samples_[i] == expected)
+            continue;
+        // The driver hears of an overflow two register accesses late. Who makes room for DMA just then may
+        // get samples from behind the gap, but the run has to end with the error.
+        hasGap_ = true;
+        if (request_.transfer != tTransfer::kDMA || request_.bufferScans == 0) {
             ADD_FAILURE() << "channel " << i % request_.channels << " of scan " << scan << " is "
                           << samples_[i] << ", not " << expected;
-            break;
         }
     }
     delivered_ += count;
@@ -349,6 +364,9 @@ bool tStressedBoard::mayEndWith(i32 loss) const {
 
 void tStressedBoard::checkRecord(tSurroundings& surroundings, i32 stopCode) {
     const u64 converted = device_.getScanCount();
+    if (hasGap_) {
+        EXPECT_EQ(endCode_, kOverflowed);
+    }
     if (mayEndWith(endCode_)) {
         const bool isByDMA = request_.transfer == tTransfer::kDMA;  // which brings them each millisecond
         if (isByDMA && request_.bufferScans == 0 && !request_.referenceTrigger) {

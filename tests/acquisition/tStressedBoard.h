@@ -73,7 +73,8 @@ class tStressedBoard {
     std::vector<i16> samples_;
     u64 first_ = 0;      // scan that was delivered first
     u64 delivered_ = 0;  // scans
-    i32 endCode_ = 0;    // of the read that found the run ended
+    bool hasGap_ = false;
+    i32 endCode_ = 0;  // of the read that found the run ended
 };
 
 }  // namespace nAcquisition
