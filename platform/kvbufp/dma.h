@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "kvbufp/serial.h"
-#include "kvbufp/tListedSettings.h"
+#include "kvbufp/settingMacro.h"
 #include "kvhostp/iDMAChannel.h"
 
 class iBus;

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "kvbufp/buffers.h"
-#include "kvbufp/tListedSettings.h"
+#include "kvbufp/settingMacro.h"
 
 // The settings blocks of buffered streams. An aggregate is one sample of every channel of the stream.
 namespace nKvBufR100 {

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "kvrtp/tListedSettings.h"
+
+namespace nKvBufR100 {
+
+using nKvBroker100::fields;
+using nKvRt100::tListedSettings;
+
+}  // namespace nKvBufR100
+
+// A field with its first value: its setter stores only on a clean status.
+#define KV_SETTING(type, name, initial)                        \
+  public:                                                      \
+    void set##name(type value, nKvDiag100::tStatus2& status) { \
+        if (status.code >= 0)                                  \
+            name##_ = std::move(value);                        \
+    }                                                          \
+    const type& get##name() const {                            \
+        return name##_;                                        \
+    }                                                          \
+                                                               \
+  private:                                                     \
+    type name##_ = initial;

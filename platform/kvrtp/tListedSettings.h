@@ -1,0 +1,45 @@
+#pragma once
+
+#include "kvbrokerp/externalFields.h"
+#include "kvrtp/supervisors.h"
+
+namespace nKvRt100 {
+
+enum class tBasePart { kFirst, kLast };
+enum class tEntryCheck { kRefusesErrors, kNone };
+
+// A settings block that lists its fields in the order in which they travel. `basePart` says where what the
+// base holds travels; a block without an entry check hands an error on entry on to its members.
+template <class Block, class Base = tPrimitiveSettings, tBasePart basePart = tBasePart::kLast,
+          tEntryCheck entryCheck = tEntryCheck::kRefusesErrors>
+class tListedSettings : public Base {
+  public:
+    std::unique_ptr<nKvBroker100::iCloneable> clone(i32* code) const override {
+        return nKvBroker100::copyObject(static_cast<const Block&>(*this), code);
+    }
+
+    void writeExternal(nKvBroker100::iObjectWriter& writer, i32* code) const override {
+        if (entryCheck == tEntryCheck::kRefusesErrors && hasFailed(code))
+            return;
+        if (basePart == tBasePart::kFirst)
+            Base::writeExternal(writer, code);
+        nKvBroker100::writeFields(static_cast<const Block&>(*this), writer, code);
+        if (basePart == tBasePart::kLast)
+            Base::writeExternal(writer, code);
+    }
+
+    void readExternal(nKvBroker100::iObjectReader& reader, i32* code) override {
+        i32 own = 0;
+        if (code == nullptr)
+            code = &own;
+        if (hasFailed(code))
+            return;
+        if (basePart == tBasePart::kFirst)
+            Base::readExternal(reader, code);
+        nKvBroker100::readFields(static_cast<Block&>(*this), reader, code);
+        if (basePart == tBasePart::kLast && !hasFailed(code))
+            Base::readExternal(reader, code);
+    }
+};
+
+}  // namespace nKvRt100
