@@ -1,7 +1,7 @@
 #include <benchmark/benchmark.h>
 
 #include "kvvarop/ai/tarsel/tTarselSylvarAISubsystem.h"
-#include "kvvarorlp/productIDs.h"
+#include "kvvarorlp/boards/productIDs.h"
 #include "tPlainDevice.h"
 
 // Samples on their way from the FIFO to memory: by hand, by the immediate tap and by the interrupt tap.

@@ -1,6 +1,6 @@
 #include <benchmark/benchmark.h>
 
-#include "kvvarorlp/tTarselInterruptDispatcher.h"
+#include "kvvarorlp/interrupts/tTarselInterruptDispatcher.h"
 #include "tPlainDevice.h"
 
 // One primary stage with one asserted source and an empty handler, beside the same reads and writes written

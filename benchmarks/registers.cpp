@@ -1,6 +1,6 @@
 #include <benchmark/benchmark.h>
 
-#include "kvvarorlp/tTarsel.h"
+#include "kvvarorlp/registers/tTarsel.h"
 #include "tPlainDevice.h"
 
 // Setting one field and flushing it through a register map, beside the same written by hand on the same

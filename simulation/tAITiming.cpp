@@ -3,11 +3,7 @@
 #include "simulation/registerKeys.h"
 
 namespace nSimulation {
-namespace {
-
-constexpr u64 kNever = tPlatformClock::kNever;
-
-}  // namespace
+namespace {}  // namespace
 
 tAITiming::tAITiming(u32 conversionTicks, tInterruptGroup& events, tSignals& signals, iConverter& converter)
     : conversionTime_(conversionTicks * kTick), events_(events), signals_(signals), converter_(converter) {}
@@ -202,7 +198,7 @@ void tAITiming::convert(u64 now) {
 
 void tAITiming::endConversion(u64 now) {
     converter_.store();
-    conversionEnd_ = kNever;
+    conversionEnd_ = tPlatformClock::kNever;
     if (conversionsLeft_ == 0)
         return;
     if (--conversionsLeft_ > 0)
@@ -219,14 +215,14 @@ void tAITiming::updatePause(u64 now) {
 u64 tAITiming::getNextReport() const {
     const u64 scanTime = getConversionCount() * conversionTime_;
     const u64 nextScan = clock_.getDue();
-    u64 next = kNever;
+    u64 next = tPlatformClock::kNever;
     if (events_.isAwaited(kAIScanEnd)) {
         if (conversionsLeft_ > 0)
             next = getScanEnd();
-        else if (nextScan != kNever)
+        else if (nextScan != tPlatformClock::kNever)
             next = nextScan + scanTime;
     }
-    if (nextScan == kNever)
+    if (nextScan == tPlatformClock::kNever)
         return next;
     const u64 interval = clock_.getTime(getInterval());
     const bool isOverrunNear = interval < scanTime || (isConverting() && nextScan < getScanEnd());
@@ -240,7 +236,7 @@ u64 tAITiming::getNextReport() const {
 u64 tAITiming::getTimeOfSamples(u64 count) const {
     const u64 perConversion = converter_.getSampleCount();
     if (perConversion == 0)
-        return kNever;
+        return tPlatformClock::kNever;
     const u64 conversions =
         (std::max<u64>(count, 1) - 1) / perConversion;  // before the one that is asked for
     const u64 underWay = isConverting() ? std::max<u64>(conversionsLeft_, 1) : 0;
@@ -248,8 +244,9 @@ u64 tAITiming::getTimeOfSamples(u64 count) const {
         return conversionEnd_ + conversions * conversionTime_;
     const u64 nextScan = clock_.getDue();
     const u64 scans = (conversions - underWay) / getConversionCount();
-    if (nextScan == kNever || (!isContinuous_ && phase_ == tPhase::kLast && scans >= scansLeft_))
-        return kNever;
+    if (nextScan == tPlatformClock::kNever ||
+        (!isContinuous_ && phase_ == tPhase::kLast && scans >= scansLeft_))
+        return tPlatformClock::kNever;
     const u64 start = addIntervals(nextScan, scans, clock_.getTime(getInterval()));
     return addIntervals(start, (conversions - underWay) % getConversionCount() + 1, conversionTime_);
 }

@@ -5,7 +5,7 @@
 #include <optional>
 #include <vector>
 
-#include "kvhostp/tSimulatedBoard.h"
+#include "kvhostp/simulatedBus/tSimulatedBoard.h"
 #include "simulation/tAnalogModel.h"
 #include "simulation/tSignals.h"
 

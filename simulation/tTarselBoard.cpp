@@ -12,7 +12,6 @@ namespace {
 
 using nKvHostSim::busSpace;
 
-constexpr u64 kNever = tPlatformClock::kNever;
 constexpr u64 kSlice = 1'000'000;  // DMA has its turn at least this often
 
 constexpr u32 kBoardSpace = busSpace(0, 0), kChipSpace = busSpace(1, 2), kWindowSpace = busSpace(1, 3),
@@ -148,7 +147,7 @@ bool tTarselBoard::isAwaitingLines() const {
 
 // DMA moves what has come once in a millisecond at most: a call for every scan would cost more than the scan.
 u64 tTarselBoard::getNextTransfer() const {
-    u64 next = kNever;
+    u64 next = tPlatformClock::kNever;
     if (inputChannel_ && !isRingRunning()) {
         const u64 samples = inputFIFO_.getSamplesToTransfer();
         const u64 isDue = samples == 0 ? now_ : timing_.getAI().getTimeOfSamples(samples);
@@ -157,7 +156,7 @@ u64 tTarselBoard::getNextTransfer() const {
     const bool isOtherOn = (inputChannel_ && signals_.getMovingSources() != 0) || outputs_.getDMAChannel() ||
                            correlatedIO_.getInputChannel() || correlatedIO_.getOutputChannel() ||
                            counterChannels_[0] || counterChannels_[1];
-    if (isOtherOn && getNext() != kNever)
+    if (isOtherOn && getNext() != tPlatformClock::kNever)
         next = std::min(next, (now_ / kSlice + 1) * kSlice);
     return next;
 }

@@ -85,18 +85,17 @@ class tProgress {
 };
 
 void throwOnError(const tStatus2& status) {
-    constexpr i32 kFIFOOverflow = -200010, kTooManyAtOnce = -200322;
     if (status.code >= 0)
         return;
-    const bool wasTooFast = status.code == kFIFOOverflow || status.code == kTooManyAtOnce;
-    throw std::runtime_error("the acquisition failed with status " + std::to_string(status.code) +
-                             (wasTooFast ? ": this computer can't fetch samples so fast" : ""));
+    const bool wasTooFast = status.code == kStatusFIFOOverflow || status.code == kStatusTooMuchAtOnce;
+    throw std::runtime_error("the acquisition failed with status " + std::to_string(status.code) + ": " +
+                             std::string(describeStatusCode(status.code)) +
+                             (wasTooFast ? " This computer can't fetch samples so fast." : ""));
 }
 
 // Hands on the scans as they come, until all have come or a signal; answers how many.
 template <class Take>
 u32 receive(nAcquisition::tAcquisition& acquisition, const tOptions& options, Take&& take) {
-    constexpr i32 kTimedOut = -200474;
     constexpr u32 kTimeout = 100;  // milliseconds between two looks at signals
     constexpr u32 kBlock = 10'000;
     const u32 wanted = options.request.scans;
@@ -107,7 +106,7 @@ u32 receive(nAcquisition::tAcquisition& acquisition, const tOptions& options, Ta
         tStatus2 status;
         const u32 count =
             acquisition.read(samples.data(), std::min(kBlock, wanted - scans), kTimeout, status);
-        if (status.code != kTimedOut)
+        if (status.code != kStatusTimeout)
             throwOnError(status);
         take(samples.data(), count);
         scans += count;

@@ -5,7 +5,7 @@
 #include <string>
 
 #include "acquisition/tRequest.h"
-#include "kvvarorlp/boardDescriptor.h"
+#include "kvvarorlp/boards/boardDescriptor.h"
 
 // Something can't be done as it was asked; the text says why, in one line.
 struct tMisuse : std::runtime_error {

@@ -83,10 +83,9 @@ void tAcquisition::commit(tStatus2& status) {
 }
 
 void tAcquisition::start(tStatus2& status) {
-    constexpr i32 kCancelled = -88709;
     const tRecursiveLockGuard step(steps_);
     if (state_ == kConfigured)
-        nSylRLP100::raise(status, kCancelled, "tAcquisition", __LINE__);
+        raise(status, kStatusCancelled);
     runForward(getSteps(request_).start, status);
     if (!request_.startTrigger && request_.transfer != tTransfer::kOnDemand)
         runForward(kStartNow, status);

@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "kvvarorlp/scaledNumber.h"
+#include "kvvarorlp/values/scaledNumber.h"
 
 namespace nAcquisition {
 

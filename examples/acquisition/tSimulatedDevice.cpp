@@ -5,7 +5,7 @@
 #include "kvhostp/deviceRecord.h"
 #include "kvhostp/win32.h"
 #include "kvrtp/drivers.h"
-#include "kvvarorlp/productIDs.h"
+#include "kvvarorlp/boards/productIDs.h"
 #include "package/moduleImage.h"
 
 namespace nAcquisition {

@@ -4,7 +4,7 @@
 
 #include "kvbrokerp/broker.h"
 #include "kvdiagp/status.h"
-#include "kvvarorlp/boardDescriptor.h"
+#include "kvvarorlp/boards/boardDescriptor.h"
 #include "simulation/tBoard.h"
 
 namespace nAcquisition {

@@ -7,16 +7,7 @@
 
 namespace nAcquisition {
 
-using nSylRLP100::raise;
-
 namespace {
-
-constexpr char kUnit[] = "tTaskSettings";
-constexpr i32 kValueOutOfRange = -200077;
-constexpr i32 kNoSuchChannel = -200170;
-constexpr i32 kTooFewScansAfterTrigger = -200213;
-constexpr i32 kWarningRateTooHigh = 200012;
-constexpr i32 kWarningRateTooLow = 200035;
 
 constexpr i32 kLow = 31;  // a source that never changes
 
@@ -53,7 +44,7 @@ tTaskSettings::tTaskSettings(const nSylRLP100::tBoardDescriptor& board, const nK
 void tTaskSettings::setChannels(tStatus2& status) {
     const auto& inputs = board_.routingRecord->aiChannels;
     if (request_.channels == 0 || request_.channels > inputs.size()) {
-        raise(status, kNoSuchChannel, kUnit, __LINE__);
+        raise(status, kStatusNoSuchChannel);
         return;
     }
     for (u32 channel = 0; channel < request_.channels; ++channel) {
@@ -75,9 +66,9 @@ void tTaskSettings::setTiming(tStatus2& status) {
     constexpr f64 kTolerance = 1e-7;
     const tLimits board = getLimits(board_);
     if (request_.rate >= board.maximumRate + kTolerance)
-        raise(status, kWarningRateTooHigh, kUnit, __LINE__);
+        raise(status, kWarningRateTooHigh);
     if (!(request_.rate >= board.minimumRate))
-        raise(status, kWarningRateTooLow, kUnit, __LINE__);
+        raise(status, kWarningRateTooLow);
     const f64 divisor = std::floor(board_.timingRecord->rate / request_.rate + kTolerance);
 
     timing_.sourcesEnabled = 1;
@@ -104,10 +95,10 @@ void tTaskSettings::setScanOnDemand() {
 void tTaskSettings::setLength(tStatus2& status) {
     const nSylRLP100::tAITimingRecord& limits = *board_.aiRecord->timing;
     if (request_.scans < limits.scanCount.minimum)
-        raise(status, kValueOutOfRange, kUnit, __LINE__);
+        raise(status, kStatusValueOutOfRange);
     timing_.preTriggerScans = request_.referenceTrigger ? request_.preTriggerScans : 0;
     if (timing_.preTriggerScans + u64{limits.postTriggerCount.minimum} > request_.scans)
-        raise(status, kTooFewScansAfterTrigger, kUnit, __LINE__);
+        raise(status, kStatusTooFewScansAfterTrigger);
     timing_.scanCount =
         request_.scans - timing_.preTriggerScans + board_.aiRecord->converter->parameters->scanCountOffset;
 }
@@ -120,7 +111,7 @@ void tTaskSettings::setTriggers(tStatus2& status) {
         timing_.sampleClock = toEdge(*request_.startTrigger);
     if (request_.referenceTrigger) {
         if (request_.scans == 0 || request_.preTriggerScans < board_.aiRecord->timing->scanCount.minimum)
-            raise(status, kValueOutOfRange, kUnit, __LINE__);
+            raise(status, kStatusValueOutOfRange);
         timing_.stopSource = toEdge(*request_.referenceTrigger);
     }
     if (request_.pauseTrigger)

@@ -5,7 +5,7 @@
 #include "kvbufp/streamSettings.h"
 #include "kvrtp/runtime.h"
 #include "kvvaror/settings/aiSettings.h"
-#include "kvvarorlp/boardDescriptor.h"
+#include "kvvarorlp/boards/boardDescriptor.h"
 
 namespace nAcquisition {
 

@@ -85,12 +85,12 @@ void destroyBrokerObject(tObject* object, i32* code) {
 }
 
 tObject* refuseCreation(i32* code) {
-    setCode(code, -88306);
+    setCode(code, kStatusAbstractClass);
     return nullptr;
 }
 
 void refuseDestruction(tObject*, i32* code) {
-    setCode(code, -88306);
+    setCode(code, kStatusAbstractClass);
 }
 
 const tClassImplementation* tClass::findImplementation() const {
@@ -104,7 +104,7 @@ tClass tClass::forName(std::string_view name, i32* code) {
     std::shared_lock lock(registry.mutex);
     if (const tClassImplementation* implementation = registry.byName.find(name))
         return tClass(implementation->getToken());
-    setCode(code, -50004);
+    setCode(code, kStatusObjectMissing);
     return {};
 }
 
@@ -113,7 +113,7 @@ std::unique_ptr<tObject> tClass::newInstance(i32* code) const {
         return nullptr;
     if (const tClassImplementation* implementation = findImplementation())
         return std::unique_ptr<tObject>(implementation->create(code));
-    setCode(code, -50004);
+    setCode(code, kStatusObjectMissing);
     return nullptr;
 }
 
@@ -138,7 +138,7 @@ tClass tObject::getClass(i32* code) const {
         return {};
     if (const tClassImplementation* implementation = findRegistration(typeid(*this)))
         return tClass(implementation->getToken());
-    setCode(code, -50004);
+    setCode(code, kStatusObjectMissing);
     return {};
 }
 

@@ -163,7 +163,7 @@ std::unique_ptr<T> takeAs(std::unique_ptr<tObject> object, i32* code) {
     if (wanted != nullptr)
         static_cast<void>(object.release());
     else if (object != nullptr)
-        setCode(code, -89000);
+        setCode(code, kStatusWrongClass);
     return wanted;
 }
 

@@ -45,7 +45,7 @@ u8* tBufferObjectWriter::append(u8 operation, std::size_t size, i32* code) {
     if (failure_ == 0) {
         std::size_t needed = 1 + size;
         if (isFixed_)
-            failure_ = needed <= place_.size() - length_ ? 0 : -50150;
+            failure_ = needed <= place_.size() - length_ ? 0 : kStatusInconsistent;
         else
             tryAllocate(&failure_, [&] { grown_.resize(length_ + needed); });
     }
@@ -69,7 +69,7 @@ template <class Text>
 void tBufferObjectWriter::putText(u8 operation, Text text, i32* code) {
     // A length beyond 32 bits could not be read back.
     if (text.size() > 0xFFFFFFFF && failure_ == 0 && !hasFailed(code))
-        failure_ = -50150;
+        failure_ = kStatusInconsistent;
     u8* place = append(operation, sizeof(u32) + text.size() * sizeof(text[0]), code);
     if (place == nullptr)
         return;
@@ -108,7 +108,7 @@ bool tBufferObjectReader::expect(u8 operation, std::size_t size, i32* code) {
     if (hasFailed(code))
         return false;
     if (failure_ == 0 && (getNextOperation() != operation || left_.size() - 1 < size))
-        failure_ = -50150;
+        failure_ = kStatusInconsistent;
     setCode(code, failure_);
     return failure_ == 0;
 }
@@ -131,7 +131,7 @@ Text tBufferObjectReader::takeText(u8 operation, i32* code) {
     std::size_t length = load<u32>(&left_[1]);
     std::span<const u8> units = left_.subspan(1 + sizeof(u32));
     if (length > units.size() / sizeof(tUnit))
-        failure_ = -50150;
+        failure_ = kStatusInconsistent;
     else
         tryAllocate(&failure_, [&] { text.resize(length); });
     if (failure_ != 0) {
@@ -173,7 +173,7 @@ u32 readCount(iObjectReader& reader, i32* code) {
     u32 count = reader.readU32(code);
     if (hasFailed(code) || count <= reader.getBytesLeft())
         return count;
-    setCode(code, -50352);
+    setCode(code, kStatusNoMemory);
     return 0;
 }
 
@@ -184,7 +184,7 @@ void writeObject(iObjectWriter& writer, const iExternalizable* object, i32* code
     if (object != nullptr) {
         name = object->getTObjectClass().getName();
         if (name.empty())
-            return setCode(code, -50004);
+            return setCode(code, kStatusObjectMissing);
     }
     writer.writeString(name, code);
     if (object != nullptr)
@@ -204,7 +204,7 @@ std::unique_ptr<tObject> readObject(iObjectReader& reader, const tClass& wanted,
         if (readable != nullptr && wanted.isInstance(object.get()))
             readable->readExternal(reader, &ownCode);
         else
-            ownCode = -89000;
+            ownCode = kStatusWrongClass;
     }
     if (hasFailed(&ownCode))
         object.reset();

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <mutex>
 
+#include "kvdiagp/statusHelpers.h"
 #include "kvhostp/iBus.h"
 #include "kvhostp/iDeviceTree.h"
 
@@ -33,10 +34,6 @@ tRegistry& getRegistry() {
     return registry;
 }
 
-void report(i32 code, i32 line, tStatus2& status) {
-    status.setStatusCode(code, "kvbufp", "dma", line);
-}
-
 }  // namespace
 
 tHostDMAReservationStrategy::tHostDMAReservationStrategy(u32 deviceID, tStatus2& status) {
@@ -45,12 +42,12 @@ tHostDMAReservationStrategy::tHostDMAReservationStrategy(u32 deviceID, tStatus2&
     iDeviceTree* const tree = iDeviceTree::getDeviceTree();
     device_ = tree != nullptr ? tree->findNode(deviceID, nullptr) : nullptr;
     if (device_ == nullptr) {
-        report(-50300, __LINE__, status);
+        raise(status, kStatusNoSuchDevice);
         return;
     }
     bus_ = device_->getBus(&status.code);
     if (bus_ == nullptr)
-        report(-50002, __LINE__, status);
+        raise(status, kStatusWindowNotFound);
 }
 
 tHostDMAReservationStrategy::~tHostDMAReservationStrategy() {
@@ -66,7 +63,7 @@ iDMAChannel* tHostDMAReservationStrategy::reserveChannel(tStatus2& status) {
     if (status.code < 0)
         return nullptr;
     if (bus_ == nullptr) {
-        report(-50002, __LINE__, status);
+        raise(status, kStatusWindowNotFound);
         return nullptr;
     }
     if (!tryAllocate(&status.code, [this] { lent_.reserve(lent_.size() + 1); }))
@@ -109,7 +106,7 @@ iDMAChannel* tDeviceRegistrar::reserveChannel(const tGUID& device, tStatus2& sta
     const auto known = registry.find(device);
     if (known != registry.registrations.end())
         return known->strategy->reserveChannel(status);
-    report(-50004, __LINE__, status);
+    raise(status, kStatusObjectMissing);
     return nullptr;
 }
 

@@ -1,18 +1,11 @@
 #include "kvbufp/dmaSupervisors.h"
 
 #include "kvbufp/streamSupervisors.h"
+#include "kvdiagp/statusHelpers.h"
 
 namespace nKvBufD100 {
 
 using nKvDiag100::tStatus2;
-
-namespace {
-
-void reportMissing(i32 line, tStatus2& status) {
-    status.setStatusCode(-50004, "kvbufp", "dmaSupervisors", line);
-}
-
-}  // namespace
 
 // ---- The DMA tap
 
@@ -56,7 +49,7 @@ void tDMATapPrimitiveSupervisor::stop() {
 
 bool tDMATapPrimitiveSupervisor::hasChannel(tStatus2& status) const {
     if (channel_ == nullptr)
-        reportMissing(__LINE__, status);
+        raise(status, kStatusObjectMissing);
     return channel_ != nullptr;
 }
 
@@ -79,7 +72,7 @@ void tDMATransferCoordinatorPrimitiveSupervisor::linkResource(tStatus2& status) 
         return;
     iDMAChannel* const channel = tap_ != nullptr ? tap_->getDMAChannel(status) : nullptr;
     if (stream_ == nullptr || channel == nullptr)
-        return reportMissing(__LINE__, status);
+        return raise(status, kStatusObjectMissing);
     coordinator_.connect(stream_->getBuffer(), *channel);
 }
 

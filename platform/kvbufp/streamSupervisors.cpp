@@ -1,5 +1,7 @@
 #include "kvbufp/streamSupervisors.h"
 
+#include "kvdiagp/statusHelpers.h"
+
 namespace nKvBufR100 {
 
 namespace {
@@ -47,7 +49,7 @@ void tBufferInputStreamUserModeSupervisor::linkResource(tStatus2& status) {
     if (status.code < 0)
         return;
     if (boardSide_ == nullptr) {
-        status.setStatusCode(-50004, "kvbufp", "streamSupervisors", __LINE__);
+        raise(status, kStatusObjectMissing);
         return;
     }
     boardSide_->getBuffer().expect(getRun());
@@ -94,7 +96,7 @@ void tBufferInputStreamUserModeSupervisor::uncommit() {
 
 bool tBufferInputStreamUserModeSupervisor::isLinked(tStatus2& status) const {
     if (buffer_ == nullptr)
-        status.setStatusCode(-50004, "kvbufp", "streamSupervisors", __LINE__);
+        raise(status, kStatusObjectMissing);
     return buffer_ != nullptr;
 }
 

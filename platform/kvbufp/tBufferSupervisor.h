@@ -1,5 +1,6 @@
 #pragma once
 
+#include "kvdiagp/statusHelpers.h"
 #include "kvhostp/hostMemory.h"
 #include "kvrtp/supervisors.h"
 
@@ -19,7 +20,7 @@ class tBufferSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
             return;
         const auto* const block = dynamic_cast<const Settings*>(&settings);
         if (block == nullptr)
-            status.setStatusCode(-89000, "kvbufp", "tBufferSupervisor", __LINE__);
+            raise(status, kStatusWrongClass);
         else
             tryAllocate(&status.code, [&] { settings_ = *block; });
     }
@@ -44,7 +45,7 @@ class tBufferSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
             case nKvRt100::kControlUncommit: return uncommit();
             case nKvRt100::kControlArm:
             case nKvRt100::kControlDisarm: return;
-            default: status.setStatusCode(-50256, "kvbufp", "tBufferSupervisor", __LINE__);
+            default: raise(status, kStatusNotSupported);
         }
     }
     void requestCancel(nKvDiag100::tStatus2&) override {}
@@ -66,7 +67,7 @@ class tBufferSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
             return nullptr;
         T* const found = nKvBroker100::castTo<T>(map.getPrimitiveSupervisor(primitiveID, status));
         if (found == nullptr)
-            status.setStatusCode(-89000, "kvbufp", "tBufferSupervisor", __LINE__);
+            raise(status, kStatusWrongClass);
         return found;
     }
 

@@ -4,6 +4,7 @@
 #include <array>
 
 #include "kvbufp/tStreamBuffer.h"
+#include "kvdiagp/statusHelpers.h"
 #include "kvhostp/tPlatformClock.h"
 
 namespace nKvBufD100 {
@@ -27,7 +28,7 @@ void tDMATransferCoordinator::disconnect() {
 
 bool tDMATransferCoordinator::isConnected(tStatus2& status) const {
     if (channel_ == nullptr)
-        status.setStatusCode(-50004, "kvbufp", "tDMATransferCoordinator", __LINE__);
+        raise(status, kStatusObjectMissing);
     return channel_ != nullptr;
 }
 

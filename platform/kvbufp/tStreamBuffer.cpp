@@ -5,6 +5,7 @@
 #include <cstring>
 #include <utility>
 
+#include "kvdiagp/statusHelpers.h"
 #include "kvhostp/hostMemory.h"
 #include "kvhostp/iSync.h"
 #include "kvhostp/iThread.h"
@@ -19,10 +20,6 @@ using nKvDiag100::tStatus2;
 
 constexpr u64 kUnlimited = ~u64{0};
 constexpr u64 kMillisecond = 1'000'000;
-
-void report(i32 code, i32 line, tStatus2& status) {
-    status.setStatusCode(code, "kvbufp", "tStreamBuffer", line);
-}
 
 u64 getBytes(u64 aggregates, u32 aggregateSize) {
     u64 bytes = 0;
@@ -92,7 +89,7 @@ void tStreamBuffer::begin(const tInputRun& run, tStatus2& status) {
 void tStreamBuffer::allocate(const tInputRun& run, tStatus2& status) {
     free();
     if (run.aggregateSize == 0)
-        return report(-50150, __LINE__, status);
+        return raise(status, kStatusInconsistent);
     const u64 size = getRingSize(run);
     std::unique_ptr<u8[]> ring;  // touched here, so that no page is missing when the samples come
     if (!tryAllocate(&status.code, [&] { ring = std::make_unique<u8[]>(size); }))
@@ -134,7 +131,7 @@ tStatus2 tStreamBuffer::getFinalStatus() {
 void tStreamBuffer::end(const tStatus2& finalStatus) {
     finalStatus_ = finalStatus;
     if (finalStatus.code == 0 && written_ < total_)
-        report(200010, __LINE__, finalStatus_);
+        raise(finalStatus_, kWarningStoppedEarly);
     if (run_.isRecordAtEnd && written_ > total_)
         read_ = std::max(read_, (written_ - total_) / run_.aggregateSize * run_.aggregateSize);
     phase_ = kEnded;
@@ -154,11 +151,11 @@ u32 tStreamBuffer::read(u32 aggregates, u32 timeout, u8* target, const u8* mask,
     u32 done = 0;
     while (true) {
         if (isCancelled_ || cancels != cancels_) {
-            report(-88709, __LINE__, status);
+            raise(status, kStatusCancelled);
             return done;
         }
         if (std::exchange(isOvertaken_, false)) {
-            report(-200361, __LINE__, status);
+            raise(status, kStatusBufferOverwritten);
             return done;
         }
         const u64 position = read_;
@@ -172,12 +169,12 @@ u32 tStreamBuffer::read(u32 aggregates, u32 timeout, u8* target, const u8* mask,
             return done;
         if (phase_ == kEnded && getReadable() == 0) {
             if (finalStatus_.code == 0)
-                report(-200278, __LINE__, status);
+                raise(status, kStatusRunHasEnded);
             status.mergeStatus(finalStatus_);
             return done;
         }
         if (taken == 0 && !awaitData(lock, aggregates - done, deadline)) {
-            report(-200474, __LINE__, status);
+            raise(status, kStatusTimeout);
             return done;
         }
     }

@@ -4,6 +4,8 @@
 #include <charconv>
 #include <iterator>
 
+#include "kvdiagp/statusHelpers.h"
+
 namespace nKvDiag100 {
 
 using nKvBroker100::castTo;
@@ -50,7 +52,7 @@ template <class F>
 std::u16string makeText(tStatus2& status, F&& make) {
     std::u16string text;
     if (status.code >= 0 && !tryAllocate(nullptr, [&] { text = make(); }))
-        status.setStatusCode(-50352, "kvdiagp", __FILE_NAME__, __LINE__);
+        raise(status, kStatusNoMemory);
     return text;
 }
 
@@ -148,7 +150,7 @@ const tGUID* iStatus2Description::getDeviceGUID() const noexcept {
 template <class T>
 tIntrinsicTypeReportable<T>::tIntrinsicTypeReportable(const T& value, tStatus2& status) {
     if (status.code >= 0 && !tryAllocate(nullptr, [&] { values_.push_back(value); }))
-        status.setStatusCode(-50352, "kvdiagp", __FILE_NAME__, __LINE__);
+        raise(status, kStatusNoMemory);
 }
 
 template <class T>
@@ -216,7 +218,7 @@ void tStatus2Description::addReportItem(u32 number, const iVariantReportable& va
         return;
     auto copy = nKvBroker100::takeAs<iVariantReportable>(value.clone(nullptr), nullptr);
     if (copy == nullptr || !tryAllocate(nullptr, [&] { items_.push_back({number, line_, std::move(copy)}); }))
-        status.setStatusCode(-50352, "kvdiagp", __FILE_NAME__, __LINE__);
+        raise(status, kStatusNoMemory);
 }
 
 void tStatus2Description::addNewLine(tStatus2& status) {
@@ -278,7 +280,7 @@ void tStatus2Description::readExternal(iObjectReader& reader, i32* code) {
         tReportItem item{reader.readU32(&ownCode), reader.readU32(&ownCode),
                          nKvBroker100::readObject<iVariantReportable>(reader, &ownCode)};
         if (item.value == nullptr) {
-            setCode(&ownCode, -50150);
+            setCode(&ownCode, kStatusInconsistent);
             break;
         }
         read.line_ = item.line;

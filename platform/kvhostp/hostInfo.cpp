@@ -34,7 +34,7 @@ const tTimeUnit* findUnit(u32 unitCode, i32* code) {
         if (unit.code == unitCode)
             return &unit;
     }
-    setCode(code, -50150);
+    setCode(code, kStatusInconsistent);
     return nullptr;
 }
 
@@ -42,7 +42,7 @@ i64 clamp(i128 value, i32* code) {
     using tLimits = std::numeric_limits<i64>;
     if (value >= tLimits::min() && value <= tLimits::max())
         return static_cast<i64>(value);
-    setCode(code, -50175);
+    setCode(code, kStatusValueExceeds32Bits);
     return value < 0 ? tLimits::min() : tLimits::max();
 }
 
@@ -119,7 +119,7 @@ tHostGUID generateGUID(i32* code) {
     if (hasFailed(code))
         return guid;
     if (getentropy(&guid, sizeof guid) != 0) {
-        setCode(code, -50352);
+        setCode(code, kStatusNoMemory);
         return {};
     }
     guid.data3 = (guid.data3 & 0x0FFF) | 0x4000;

@@ -14,7 +14,7 @@ void* _memNewUsingCRT(std::size_t size, u32, i32* code) {
         return nullptr;
     void* memory = nKvHostSim::tAllocationLimit::take() ? std::malloc(size) : nullptr;
     if (memory == nullptr)
-        setCode(code, -50352);
+        setCode(code, kStatusNoMemory);
     return memory;
 }
 

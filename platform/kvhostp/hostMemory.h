@@ -42,7 +42,7 @@ bool tryAllocate(i32* code, F&& grow) {
         } catch (const std::length_error&) {
         }
     }
-    setCode(code, -50352);
+    setCode(code, kStatusNoMemory);
     return false;
 }
 

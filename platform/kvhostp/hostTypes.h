@@ -2,6 +2,8 @@
 
 #include <cstdint>
 
+#include "kvhostp/statusCodes.h"
+
 using u8 = std::uint8_t;
 using u16 = std::uint16_t;
 using u32 = std::uint32_t;

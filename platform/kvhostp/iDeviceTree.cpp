@@ -9,8 +9,8 @@
 #include <utility>
 
 #include "kvhostp/deviceRecord.h"
+#include "kvhostp/simulatedBus/tSimulatedBus.h"
 #include "kvhostp/tRecursiveLock.h"
-#include "kvhostp/tSimulatedBus.h"
 
 using nKvHost170::nDeviceEvents::tRegistration, nKvHostSim::tDeviceRecord, nKvHostSim::tSimulatedBus;
 
@@ -53,7 +53,7 @@ u32 tDevice::choose(u32 index, std::initializer_list<tChoice> choices, u32 other
         if (choice.index == index)
             return choice.value;
     }
-    setCode(code, -50150);
+    setCode(code, kStatusInconsistent);
     return otherwise;
 }
 
@@ -74,7 +74,7 @@ iBus* tDevice::getBus(i32* code) {
         bus_ = std::make_unique<tSimulatedBus>(record);
         if (!bus_->start()) {
             bus_.reset();
-            setCode(code, -50352);
+            setCode(code, kStatusNoMemory);
             return nullptr;
         }
     }
@@ -139,7 +139,7 @@ tDevice* tDeviceTree::find(u32 id, i32* code) {
     const auto found = devices_.find(id);
     if (found != devices_.end())
         return found->second.get();
-    setCode(code, -50300);
+    setCode(code, kStatusNoSuchDevice);
     return nullptr;
 }
 
@@ -162,7 +162,7 @@ std::vector<iDevice*> tDeviceTree::getRelatedNodes(u32 relation, const iDevice& 
                                                    tDeviceClassFilter filter, i32* code) {
     constexpr u32 kChildren = 4;
     if (relation != kChildren)
-        setCode(code, -50150);
+        setCode(code, kStatusInconsistent);
     if (relation != kChildren || hasFailed(code))
         return {};
     const u32 parent = node.getAttribute(0, nullptr);
@@ -176,7 +176,7 @@ void tDeviceTree::registerObservers(const std::vector<tRegistration>& registrati
         return;
     for (const tRegistration& registration : registrations) {
         if ((registration.started != nullptr) == (registration.stopped != nullptr)) {
-            setCode(code, -50150);
+            setCode(code, kStatusInconsistent);
             return;
         }
     }
@@ -184,7 +184,7 @@ void tDeviceTree::registerObservers(const std::vector<tRegistration>& registrati
     try {
         registrations_.insert(registrations_.end(), registrations.begin(), registrations.end());
     } catch (const std::bad_alloc&) {
-        setCode(code, -50352);
+        setCode(code, kStatusNoMemory);
         return;
     }
     for (iDevice* node : getNodes(nullptr)) {
@@ -221,7 +221,7 @@ void tDeviceTree::add(const tDeviceRecord& record, i32* code) {
         return;
     const std::lock_guard lock(lock_);
     if (record.dmaChannels > kMostChannels || devices_.contains(record.id))
-        setCode(code, -50150);
+        setCode(code, kStatusInconsistent);
     else
         devices_.emplace(record.id, std::make_unique<tDevice>(record));
 }

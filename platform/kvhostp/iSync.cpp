@@ -17,14 +17,14 @@ class tSync : public iSync {
             return 1;
         if (timeout != 0) {
             if (isInterruptLevel()) {
-                setCode(code, -50006);
+                setCode(code, kStatusWrongMoment);
                 return 0;
             }
             if (take(timeout == kWaitForever ? tPlatformClock::kNever
                                              : nKvHostSim::getDeadline(timeout, 1'000'000)))
                 return 1;
         }
-        setCode(code, -50550);
+        setCode(code, kStatusWaitTimedOut);
         return 0;
     }
 
@@ -95,7 +95,7 @@ iSync* syncOpen(const iSync::tParam& param, i32* code) {
     if (hasFailed(code))
         return nullptr;
     if (param.version != 1 || param.kind > kSyncInterruptSafeLock) {
-        setCode(code, -50150);
+        setCode(code, kStatusInconsistent);
         return nullptr;
     }
     iSync* sync = nullptr;
@@ -104,7 +104,7 @@ iSync* syncOpen(const iSync::tParam& param, i32* code) {
     else
         sync = new (std::nothrow) tLock;
     if (sync == nullptr)
-        setCode(code, -50352);
+        setCode(code, kStatusNoMemory);
     return sync;
 }
 

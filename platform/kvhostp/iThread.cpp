@@ -66,7 +66,7 @@ std::unique_ptr<iThreadController> tThreadControllerFactory::create(iThread& thr
     try {
         return std::make_unique<tThreadController>(thread);
     } catch (const std::exception&) {
-        setCode(code, -50352);
+        setCode(code, kStatusNoMemory);
         return nullptr;
     }
 }

@@ -10,7 +10,7 @@
 #include <new>
 #include <utility>
 
-#include "kvhostp/tSimulatedBoard.h"
+#include "kvhostp/simulatedBus/tSimulatedBoard.h"
 
 namespace {
 
@@ -76,13 +76,13 @@ void tMemBlockReferenceBase::allocate(u32 size, u32 flags, u32 alignment, i32* c
         return;
     const std::size_t step = std::max<std::size_t>(alignment, alignof(std::max_align_t));
     if (!std::has_single_bit(step)) {
-        setCode(code, -50150);
+        setCode(code, kStatusInconsistent);
         return;
     }
     const std::size_t whole = (size + step - 1) & ~(step - 1);
     memory_ = static_cast<u8*>(std::aligned_alloc(step, whole));
     if (memory_ == nullptr) {
-        setCode(code, -50352);
+        setCode(code, kStatusNoMemory);
         return;
     }
     std::memset(memory_, 0, whole);
@@ -91,7 +91,7 @@ void tMemBlockReferenceBase::allocate(u32 size, u32 flags, u32 alignment, i32* c
         physicalAddress_ = tPhysicalArena::get().add(memory_, size);
         if (physicalAddress_ == 0) {
             free(nullptr);
-            setCode(code, -50352);
+            setCode(code, kStatusNoMemory);
         }
     }
 }
@@ -111,7 +111,7 @@ void tMemBlockReferenceBase::copy(const void* source, u32 size, i32* code) {
     if (hasFailed(code) || size == 0)
         return;
     if (size > size_)
-        setCode(code, -50150);
+        setCode(code, kStatusInconsistent);
     else
         std::memcpy(memory_, source, size);
 }

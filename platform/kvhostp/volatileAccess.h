@@ -1,7 +1,7 @@
 #pragma once
 
 #include "kvhostp/hostTypes.h"
-#include "kvhostp/simulatedWindow.h"
+#include "kvhostp/simulatedBus/simulatedWindow.h"
 
 // The only access points to a register window. An address with the top bit set lies in a simulated window and
 // goes to the board behind it; every other one is a single load or store of exactly the width. No process has

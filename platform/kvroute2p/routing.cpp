@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "kvdiagp/statusHelpers.h"
 #include "kvhostp/iSync.h"
 
 namespace nKvRoute210 {
@@ -10,14 +11,6 @@ using nKvBroker100::tGUID;
 using nKvDiag100::tStatus2;
 
 namespace {
-
-constexpr i32 kHeldByOther = -50103;
-constexpr i32 kOutOfOrder = -50150;
-constexpr i32 kNoRouting = -88708;
-
-void raise(tStatus2& status, i32 code, i32 line) {
-    status.setStatusCode(code, "kvroute2p", "routing", line);
-}
 
 struct tRoutingPool {
     tGUID device;
@@ -54,7 +47,7 @@ void tRoutingDeviceNode::addRoutable2(u32 group, iRoutableResource* routable,
     if (status.code < 0)
         return;
     if (group != groups_.size())
-        return raise(status, kOutOfOrder, __LINE__);
+        return raise(status, kStatusInconsistent);
     tryAllocate(&status.code, [&] { groups_.push_back({routable, firstNode, nodeCount}); });
 }
 
@@ -65,7 +58,7 @@ tRoutingDeviceNode* tPoolOfRoutingPools::addDevice(std::unique_ptr<tRoutingDevic
     tPools& all = getPools();
     const tSyncGuard lock(all.lock.get(), kWaitForever, nullptr);
     if (node == nullptr || all.find(device) != nullptr) {
-        raise(status, kOutOfOrder, __LINE__);
+        raise(status, kStatusInconsistent);
         return nullptr;
     }
     tRoutingDeviceNode* const added = node.get();
@@ -95,9 +88,9 @@ void tPoolOfRoutingPools::reserveAll(const tGUID& device, tStatus2& status) {
     const tSyncGuard lock(all.lock.get(), kWaitForever, nullptr);
     tRoutingPool* const pool = all.find(device);
     if (pool == nullptr)
-        return raise(status, kNoRouting, __LINE__);
+        return raise(status, kStatusResourceGone);
     if (pool->isReserved)
-        return raise(status, kHeldByOther, __LINE__);
+        return raise(status, kStatusHeldByOther);
     pool->isReserved = true;
 }
 

@@ -1,5 +1,6 @@
 #include "kvrtp/drivers.h"
 
+#include "kvdiagp/statusHelpers.h"
 #include "kvrtp/hosts.h"
 #include "kvrtp/tRunningDevice.h"
 
@@ -91,7 +92,7 @@ void tDriverBroker::controlDriver(const tGUID& deviceGUID, std::string_view host
     if (device == nullptr)
         return;
     if (!hostName.empty() && nKvRt110::resolveHost(hostName) != device->getHostName()) {
-        status.setStatusCode(-50004, "kvrtp", "drivers", __LINE__);
+        raise(status, kStatusObjectMissing);
         return;
     }
     device->control(code, in, out, status);

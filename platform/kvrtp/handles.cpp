@@ -6,6 +6,7 @@
 #include <thread>
 #include <vector>
 
+#include "kvdiagp/statusHelpers.h"
 #include "kvhostp/tPlatformClock.h"
 #include "kvhostp/tWaitPoint.h"
 
@@ -38,7 +39,7 @@ u32 registerHandle(nKvBroker100::tObject* object, nKvDiag100::tStatus2& status) 
     const std::lock_guard lock(handles.mutex);
     // All numbers used: a further one would lead a stale handle to another object.
     if (handles.last == ~u32{0}) {
-        status.setStatusCode(-50352, "kvrtp", "handles", __LINE__);
+        raise(status, kStatusNoMemory);
         return 0;
     }
     if (!tryAllocate(&status.code, [&] { handles.objects[handles.last + 1] = {object, {}}; }))

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "kvdiagp/statusHelpers.h"
 #include "kvhostp/hostMemory.h"
 
 namespace nKvRt100 {
@@ -11,7 +12,7 @@ u8* iControlParameterBlock::claim(u32& position, u64 bytes, i32* code) {
     if (hasFailed(code))
         return nullptr;
     if (position + bytes > getSize()) {
-        setCode(code, 88800);
+        setCode(code, kWarningBlockTooShort);
         return nullptr;
     }
     u8* const place = getBufferPtr() + position;
@@ -99,7 +100,7 @@ tFixedSizeControlParameterBlock::tFixedSizeControlParameterBlock(u32 size, nKvDi
     i32 code = 0;
     if (tryAllocate(&code, [&] { memory_ = std::make_unique<u8[]>(size); }))
         size_ = size;
-    status.setStatusCode(code, "kvrtp", "parameterBlocks", __LINE__);
+    raise(status, code);
 }
 
 u32 tFixedSizeControlParameterBlock::getSize() const {

@@ -2,19 +2,13 @@
 
 #include <algorithm>
 
+#include "kvdiagp/statusHelpers.h"
 #include "kvhostp/tPlatformClock.h"
 #include "kvrtp/supervisors.h"
 
 namespace nKvRt100 {
 
 namespace {
-
-constexpr i32 kHeldByOther = -50103;
-constexpr i32 kResourceGone = -88708;
-
-void raise(i32 code, i32 line, nKvDiag100::tStatus2& status) {
-    status.setStatusCode(code, "kvrtp", "resourcePools", line);
-}
 
 std::unique_ptr<iResourceIdentifier> cloneIdentifier(const iResourceIdentifier& identifier,
                                                      nKvDiag100::tStatus2& status) {
@@ -54,11 +48,11 @@ class tKeptChain {
 
 void iLeafResourcePool::addResource(const iResourceIdentifier&, iResourcePool*,
                                     nKvDiag100::tStatus2& status) {
-    raise(-50256, __LINE__, status);
+    raise(status, kStatusNotSupported);
 }
 
 void iLeafResourcePool::removeResource(const iResourceIdentifier&, nKvDiag100::tStatus2& status) {
-    raise(-50256, __LINE__, status);
+    raise(status, kStatusNotSupported);
 }
 
 iResourcePool* iLeafResourcePool::reserveResource(iResourceIdentifier* identifier, iRuntimeFacade* runtime,
@@ -70,7 +64,7 @@ iResourcePool* iLeafResourcePool::reserveResource(iResourceIdentifier* identifie
         return this;
     if (isGranted != 0)
         releaseResource(identifier, runtime, status);
-    raise(kHeldByOther, __LINE__, status);
+    raise(status, kStatusHeldByOther);
     return nullptr;
 }
 
@@ -89,7 +83,7 @@ u32 tExclusiveReservationStrategy::reserve(iResourceIdentifier*, nKvDiag100::tSt
     if (status.code < 0)
         return 0;
     if (holder != 0) {
-        raise(kHeldByOther, __LINE__, status);
+        raise(status, kStatusHeldByOther);
         return 0;
     }
     holder = 1;
@@ -188,11 +182,11 @@ iResourcePool* tResourcePool::reserveOne(const tGeneralIdentifier& identifier, i
                                          nKvDiag100::tStatus2& status) {
     tEntry* const entry = findEntry(identifier);
     if (entry == nullptr || isBeingRemoved(identifier)) {
-        raise(kResourceGone, __LINE__, status);
+        raise(status, kStatusResourceGone);
         return nullptr;
     }
     if (isDeviceHeld(identifier)) {
-        raise(kHeldByOther, __LINE__, status);
+        raise(status, kStatusHeldByOther);
         return nullptr;
     }
     tHold hold{runtime, tKeptChain(identifier.getNextIdentifier(), status)};
@@ -200,7 +194,7 @@ iResourcePool* tResourcePool::reserveOne(const tGeneralIdentifier& identifier, i
         return nullptr;
     iResourcePool* const pool = entry->pool->reserveResource(identifier.getNextIdentifier(), runtime, status);
     if (pool == nullptr) {
-        raise(kHeldByOther, __LINE__, status);
+        raise(status, kStatusHeldByOther);
         return nullptr;
     }
     if (!tryAllocate(&status.code, [&] { entry->holds.push_back(std::move(hold)); })) {
@@ -213,14 +207,14 @@ iResourcePool* tResourcePool::reserveOne(const tGeneralIdentifier& identifier, i
 void tResourcePool::reserveDevice(const iResourceIdentifier& identifier, iRuntimeFacade* runtime,
                                   nKvDiag100::tStatus2& status) {
     if (isBeingRemoved(identifier))
-        return raise(kResourceGone, __LINE__, status);
+        return raise(status, kStatusResourceGone);
     if (isDeviceHeld(identifier))
-        return raise(kHeldByOther, __LINE__, status);
+        return raise(status, kStatusHeldByOther);
     for (const auto& entry : entries_) {
         if (identifier.equalTo(*entry->identifier) == 0)
             continue;
         if (entry->pool->isReserved(status) != 0)
-            raise(kHeldByOther, __LINE__, status);
+            raise(status, kStatusHeldByOther);
         if (status.code < 0)
             return;
     }

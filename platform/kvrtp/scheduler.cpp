@@ -1,5 +1,7 @@
 #include "kvrtp/scheduler.h"
 
+#include "kvdiagp/statusHelpers.h"
+
 namespace nKvSync100 {
 
 using nKvDiag100::tStatus2;
@@ -32,7 +34,7 @@ void tSchedulerActionSupervisor::initialize(const nKvRt100::iPrimitiveSettings&,
 
 void tSchedulerActionSupervisor::control(u32, nKvRt100::iControlParameterBlock*,
                                          nKvRt100::iControlParameterBlock*, tStatus2& status) {
-    status.setStatusCode(-50256, "kvrtp", "scheduler", __LINE__);
+    raise(status, kStatusNotSupported);
 }
 
 void tSchedulerActionSupervisor::requestCancel(tStatus2&) {

@@ -1,5 +1,6 @@
 #include "kvrtp/softwareActions.h"
 
+#include "kvdiagp/statusHelpers.h"
 #include "kvhostp/iSync.h"
 #include "kvhostp/tPlatformClock.h"
 
@@ -72,7 +73,7 @@ void tSoftwareActionStream::registerAction(u32 kind, tStatus2& status) {
     if (kind < registrations_.size())
         ++registrations_[kind];
     else
-        status.setStatusCode(-50150, "kvrtp", "softwareActions", __LINE__);
+        raise(status, kStatusInconsistent);
 }
 
 void tSoftwareActionStream::unregisterAction(u32 kind, tStatus2&) {

@@ -1,5 +1,7 @@
 #include "kvrtp/tChangeList.h"
 
+#include "kvdiagp/statusHelpers.h"
+
 namespace nKvRt100 {
 
 tEnvironmentID::tEnvironmentID(u32 kind, u32 index, nKvDiag100::tStatus2&) : kind(kind), index(index) {}
@@ -54,7 +56,7 @@ void tChangeList::append(tChange::tKind kind, const iPrimitiveSettings& settings
         return;
     const u32 primitiveID = settings.getRuntimePrimitiveID(status);
     if (primitiveID == nKvRt100::kNoPrimitiveID) {
-        status.setStatusCode(-50150, "kvrtp", "tChangeList", __LINE__);
+        raise(status, kStatusInconsistent);
         return;
     }
     auto copy = nKvBroker100::takeAs<iPrimitiveSettings>(settings.clone(&status.code), &status.code);

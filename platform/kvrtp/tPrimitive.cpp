@@ -1,5 +1,6 @@
 #include "kvrtp/tPrimitive.h"
 
+#include "kvdiagp/statusHelpers.h"
 #include "kvhostp/hostInfo.h"
 #include "kvrtp/hosts.h"
 #include "kvrtp/tRuntime.h"
@@ -73,7 +74,7 @@ void tPrimitive::deploy(const nKvRt100::iPrimitiveSettings& settings, tStatus2& 
     supervisor_->deploy(settings, status);
 }
 
-void tPrimitive::raise(tLevel level, nKvRt100::iPrimitiveSupervisorMap& map, tStatus2& status) {
+void tPrimitive::raiseTo(tLevel level, nKvRt100::iPrimitiveSupervisorMap& map, tStatus2& status) {
     const tOperationGuard operation(lock_);
     const nKvHostSim::tHostScope there(runtime_.getHostName());
     run(level, *supervisor_, map, status);
@@ -94,7 +95,7 @@ void tPrimitive::runAlone(tStatus2& status, F operation) {
 }
 
 // A control may have come since the last settle; nothing that runs is taken apart.
-void tPrimitive::lower(tLevel level, tStatus2& status) {
+void tPrimitive::lowerTo(tLevel level, tStatus2& status) {
     runAlone(status, [&](iPrimitiveSupervisor& supervisor, tStatus2& own) {
         settle(status);
         undo(level, supervisor, own);
@@ -144,7 +145,7 @@ void tPrimitive::runControl(u32 code, iControlParameterBlock* in, iControlParame
     else
         lock_.enter();
     if (supervisor_ == nullptr) {
-        status.setStatusCode(-50004, "kvrtp", "tPrimitive", __LINE__);
+        raise(status, kStatusObjectMissing);
     } else if (!runtime_.isControlRefused(status)) {
         tReceivedBlocks blocks(runtime_.getHostName(), in, out, status);
         const nKvHostSim::tHostScope there(runtime_.getHostName());
@@ -178,7 +179,7 @@ void tPrimitive::wake() {
 bool tPrimitive::isRefused(tStatus2& status) const {
     if (supervisor_ != nullptr && !isCancelled_ && !runtime_.isAborted())
         return false;
-    status.setStatusCode(-88709, "kvrtp", "tPrimitive", __LINE__);
+    raise(status, kStatusCancelled);
     return true;
 }
 

@@ -6,6 +6,7 @@
 #include <mutex>
 #include <string>
 
+#include "kvdiagp/statusHelpers.h"
 #include "kvrtp/supervisors.h"
 #include "kvrtp/tOperationLock.h"
 
@@ -32,12 +33,12 @@ class tPrimitive : public nKvRt100::iRuntimeFacade, public std::enable_shared_fr
 
     void initialize(const nKvRt100::iPrimitiveSettings& settings, nKvDiag100::tStatus2& status);
     void deploy(const nKvRt100::iPrimitiveSettings& settings, nKvDiag100::tStatus2& status);
-    void raise(tLevel level, nKvRt100::iPrimitiveSupervisorMap& map, nKvDiag100::tStatus2& status);
+    void raiseTo(tLevel level, nKvRt100::iPrimitiveSupervisorMap& map, nKvDiag100::tStatus2& status);
     void runControl(u32 code, nKvRt100::iControlParameterBlock* in, nKvRt100::iControlParameterBlock* out,
                     nKvDiag100::tStatus2& status);
 
     // These wake the threads that are in the way and wait for them.
-    void lower(tLevel level, nKvDiag100::tStatus2& status);
+    void lowerTo(tLevel level, nKvDiag100::tStatus2& status);
     void settle(nKvDiag100::tStatus2& status);  // ends what is committed, armed or started
     void waitForOthers();
     void commitCancel(nKvDiag100::tStatus2& status);

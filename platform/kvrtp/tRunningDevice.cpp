@@ -4,6 +4,7 @@
 #include <mutex>
 #include <vector>
 
+#include "kvdiagp/statusHelpers.h"
 #include "kvrtp/hosts.h"
 
 namespace nKvRt120 {
@@ -41,7 +42,7 @@ std::shared_ptr<tRunningDevice> tRunningDevice::find(const tGUID& deviceGUID, tS
     for (const auto& device : running.devices)
         if (device->drivers_.guid == deviceGUID)
             return device;
-    status.setStatusCode(-50004, "kvrtp", "tRunningDevice", __LINE__);
+    raise(status, kStatusObjectMissing);
     return nullptr;
 }
 
@@ -108,7 +109,7 @@ void tRunningDevice::control(u32 code, nKvRt100::iControlParameterBlock* in,
                              nKvRt100::iControlParameterBlock* out, tStatus2& status) {
     const tOperationGuard operation(lock_);
     if (driver_ == nullptr) {
-        status.setStatusCode(-50004, "kvrtp", "tRunningDevice", __LINE__);
+        raise(status, kStatusObjectMissing);
         return;
     }
     nKvRt110::tReceivedBlocks blocks(drivers_.hostName, in, out, status);

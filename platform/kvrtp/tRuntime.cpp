@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "kvdiagp/statusHelpers.h"
 #include "kvhostp/hostInfo.h"
 #include "kvrtp/hosts.h"
 #include "kvrtp/resourcePools.h"
@@ -15,10 +16,6 @@ using nKvDiag100::tStatus2;
 using nKvRt100::iControlParameterBlock;
 using nKvRt100::iPrimitiveSettings;
 using nKvRt100::iPrimitiveSupervisor;
-
-void report(i32 code, i32 line, tStatus2& status) {
-    status.setStatusCode(code, "kvrtp", "tRuntime", line);
-}
 
 // Settings reach another host as a stream.
 std::unique_ptr<iPrimitiveSettings> sendSettings(const iPrimitiveSettings& settings, i32* code) {
@@ -37,7 +34,7 @@ std::unique_ptr<iRuntime> tRuntimeFactory::createRuntime(std::string_view hostNa
         if (host == nKvHostSim::tHostScope::getCurrentHost() || nKvRt120::tRunningDevice::standsOnHost(host))
             runtime = std::make_unique<tRuntime>(std::move(host));
         else
-            report(-50004, __LINE__, status);
+            raise(status, kStatusObjectMissing);
     });
     return runtime;
 }
@@ -83,21 +80,21 @@ iPrimitiveSupervisor* tRuntime::getPrimitiveSupervisor(u32 primitiveID, tStatus2
 }
 
 // Brings up whoever is not there yet, until one fails.
-void tRuntime::raise(tLevel level, tPrimitives& raised, tStatus2& status) {
+void tRuntime::raiseTo(tLevel level, tPrimitives& raised, tStatus2& status) {
     for (const auto& primitive : getPrimitives()) {
         if (primitive->isAt(level))
             continue;
-        primitive->raise(level, *this, status);
+        primitive->raiseTo(level, *this, status);
         if (status.code < 0)
             return;
         raised.push_back(primitive);
     }
 }
 
-void tRuntime::lower(tLevel level, const tPrimitives& primitives, tStatus2& status) {
+void tRuntime::lowerTo(tLevel level, const tPrimitives& primitives, tStatus2& status) {
     for (auto primitive = primitives.rbegin(); primitive != primitives.rend(); ++primitive)
         if ((*primitive)->isAt(level))
-            (*primitive)->lower(level, status);
+            (*primitive)->lowerTo(level, status);
 }
 
 void tRuntime::reserve(tStatus2& status) {
@@ -105,15 +102,15 @@ void tRuntime::reserve(tStatus2& status) {
         return;
     const tOperationGuard levels(levelLock_);
     tPrimitives linked, reserved;
-    raise(kLinked, linked, status);
+    raiseTo(kLinked, linked, status);
     if (status.code >= 0)
-        raise(kReserved, reserved, status);
+        raiseTo(kReserved, reserved, status);
     if (status.code >= 0) {
         isAborted_ = false;
         return;
     }
-    lower(kReserved, reserved, status);
-    lower(kLinked, linked, status);
+    lowerTo(kReserved, reserved, status);
+    lowerTo(kLinked, linked, status);
 }
 
 void tRuntime::link(tStatus2& status) {
@@ -122,11 +119,11 @@ void tRuntime::link(tStatus2& status) {
     const tOperationGuard levels(levelLock_);
     for (const auto& primitive : getPrimitives())
         if (!primitive->isAt(kLinked) || !primitive->isAt(kReserved))
-            return report(-50150, __LINE__, status);
+            return raise(status, kStatusInconsistent);
     tPrimitives linked;
-    raise(kResourceLinked, linked, status);
+    raiseTo(kResourceLinked, linked, status);
     if (status.code < 0)
-        lower(kResourceLinked, linked, status);
+        lowerTo(kResourceLinked, linked, status);
 }
 
 void tRuntime::unlink(tStatus2& status) {
@@ -134,15 +131,15 @@ void tRuntime::unlink(tStatus2& status) {
     const tPrimitives primitives = getPrimitives();
     for (auto primitive = primitives.rbegin(); primitive != primitives.rend(); ++primitive)
         (*primitive)->settle(status);
-    lower(kResourceLinked, primitives, status);
+    lowerTo(kResourceLinked, primitives, status);
 }
 
 void tRuntime::unreserve(tStatus2& status) {
     const tOperationGuard levels(levelLock_);
     unlink(status);
     const tPrimitives primitives = getPrimitives();
-    lower(kReserved, primitives, status);
-    lower(kLinked, primitives, status);
+    lowerTo(kReserved, primitives, status);
+    lowerTo(kLinked, primitives, status);
 }
 
 void tRuntime::requestCancel(tStatus2& status) {
@@ -178,7 +175,7 @@ void tRuntime::abort(tStatus2& status) {
 bool tRuntime::isControlRefused(tStatus2& status) {
     if (!isAborted_ || levelLock_.isHeldHere())
         return false;
-    report(-88709, __LINE__, status);
+    raise(status, kStatusCancelled);
     return true;
 }
 
@@ -188,7 +185,7 @@ void tRuntime::control(const nKvRt100::tControlOperation& operation, iControlPar
         return;
     const auto primitive = find(operation.primitiveID);
     if (primitive == nullptr)
-        return report(-50004, __LINE__, status);
+        return raise(status, kStatusObjectMissing);
     primitive->runControl(operation.controlCode, in, out, status);
 }
 
@@ -238,7 +235,7 @@ void tRuntime::applyChangeList(const nKvRt100::iRuntimeSpecificationChangeList& 
         return;
     const auto* changes = dynamic_cast<const tChangeList*>(&list);
     if (changes == nullptr)
-        return report(-89000, __LINE__, status);
+        return raise(status, kStatusWrongClass);
     apply(changes->getChanges(), status);
 }
 
@@ -266,7 +263,7 @@ void tRuntime::apply(const std::vector<tChange>& changes, tStatus2& status) {
             unlink(status);
         work(changes, added, status);
         if (isRewired)
-            lower(kLinked, linked, status);
+            lowerTo(kLinked, linked, status);
         removed = deleteRemoved(status);
         if (isRewired) {
             raiseAgain(kLinked, linked, status);
@@ -317,7 +314,7 @@ void tRuntime::addOrUpdate(const tChange& change, tPrimitives& added, tStatus2& 
     if (existing != nullptr && (change.kind == tChange::kUpdate || existing->className == change.className))
         return existing->deploy(settings, status);
     if (change.kind == tChange::kUpdate)
-        return report(-50004, __LINE__, status);
+        return raise(status, kStatusObjectMissing);
     if (existing != nullptr)
         remove(*existing, status);
     add(change, settings, added, status);
@@ -345,7 +342,7 @@ void tRuntime::add(const tChange& change, const iPrimitiveSettings& settings, tP
 void tRuntime::remove(tPrimitive& primitive, tStatus2& status) {
     primitive.settle(status);
     if (primitive.isAt(kReserved))
-        primitive.lower(kReserved, status);
+        primitive.lowerTo(kReserved, status);
     primitive.isRemoved = true;
 }
 
@@ -365,7 +362,7 @@ void tRuntime::raiseAgain(tLevel level, const tPrimitives& primitives, tStatus2&
         if (primitive->isRemoved || (level == kResourceLinked && !primitive->isAt(kLinked)))
             continue;
         tStatus2 own;
-        primitive->raise(level, *this, own);
+        primitive->raiseTo(level, *this, own);
         status.mergeStatus(own);
     }
 }

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "kvdiagp/statusHelpers.h"
 #include "kvrtp/runtime.h"
 #include "kvrtp/tChangeList.h"
 #include "kvrtp/tPrimitive.h"
@@ -53,8 +54,8 @@ class tRuntime : public iRuntime, public nKvRt100::iPrimitiveSupervisorMap {
     tPrimitivePointer find(u32 primitiveID);
     tPrimitives getPrimitives();
     tPrimitives getPrimitivesAt(tLevel level);
-    void raise(tLevel level, tPrimitives& raised, nKvDiag100::tStatus2& status);
-    static void lower(tLevel level, const tPrimitives& primitives, nKvDiag100::tStatus2& status);
+    void raiseTo(tLevel level, tPrimitives& raised, nKvDiag100::tStatus2& status);
+    static void lowerTo(tLevel level, const tPrimitives& primitives, nKvDiag100::tStatus2& status);
 
     void apply(const std::vector<tChange>& changes, nKvDiag100::tStatus2& status);
     bool rewires(const tChange& change);

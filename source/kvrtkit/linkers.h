@@ -26,7 +26,7 @@ T* findSupervisor(nKvRt100::iPrimitiveSupervisorMap& map, u32 primitiveID, nKvDi
         return nullptr;
     T* const found = nKvBroker100::castTo<T>(map.getPrimitiveSupervisor(primitiveID, status));
     if (found == nullptr)
-        setCode(&status.code, nSylRLP100::kStatusWrongClass);
+        setCode(&status.code, kStatusWrongClass);
     return found;
 }
 
@@ -57,7 +57,7 @@ class tSingularLinker : public iLinker {
         if (supervisor_ == nullptr && need_ == tLinkNeed::kOptional)
             return;
         if (supervisor_ == nullptr || client_ == nullptr)
-            return nSylRLP100::raise(status, nSylRLP100::kStatusObjectMissing, "tSingularLinker", 95);
+            return raise(status, kStatusObjectMissing, {"tSingularLinker", 95});
         const Offer offer = (supervisor_->*getter_)(status);
         if (status.code >= 0)
             (client_->*setter_)(offer);
@@ -66,7 +66,7 @@ class tSingularLinker : public iLinker {
         if (client_ != nullptr)
             (client_->*setter_)(nothing_);
         else
-            nSylRLP100::raise(status, nSylRLP100::kStatusObjectMissing, "tSingularLinker", 114);
+            raise(status, kStatusObjectMissing, {"tSingularLinker", 114});
     }
     void unlink(nKvDiag100::tStatus2&) override { supervisor_ = nullptr; }
 

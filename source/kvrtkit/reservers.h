@@ -30,9 +30,9 @@ Primitive* reserveTyped(const nKvRt100::tGeneralIdentifier& identifier, nKvRt100
     if (typed != nullptr && typed->resource != nullptr)
         return typed->resource;
     if (typed == nullptr)
-        setCode(&status.code, nSylRLP100::kStatusWrongClass);
+        setCode(&status.code, kStatusWrongClass);
     else
-        nSylRLP100::raise(status, -1, "tSingularReserver", 94);
+        raise(status, -1, {"tSingularReserver", 94});
     nSylRLP100::runDropped([&](auto& own) { root.releaseResource(identifier, runtime, own); });
     return nullptr;
 }

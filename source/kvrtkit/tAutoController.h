@@ -24,7 +24,7 @@ class tAutoController {
                     const tSupStateTracker& tracker, nKvDiag100::tStatus2& status)
         : primitive_(primitive), status_(status) {
         if (primitive == nullptr)
-            nSylRLP100::raise(status, nSylRLP100::kStatusObjectMissing, "tAutoController", 30);
+            raise(status, kStatusObjectMissing, {"tAutoController", 30});
         if (status.code >= 0)
             control(operations, code, tracker);
     }

@@ -17,7 +17,7 @@ void tDoneAndErrorEventRegistrar::findStream(tStatus2& status) {
     const nKvBroker100::tClass wanted = nKvBroker100::staticGetClass<iSoftwareActionStreamWritable>();
     stream_ = nKvBroker100::castTo<iSoftwareActionStreamWritable>(runtime_->getService(wanted, status));
     if (stream_ == nullptr)
-        setCode(&status.code, nSylRLP100::kStatusWrongClass);
+        setCode(&status.code, kStatusWrongClass);
 }
 
 void tDoneAndErrorEventRegistrar::reserve(tStatus2& status) {

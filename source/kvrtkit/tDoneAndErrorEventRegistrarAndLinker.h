@@ -53,8 +53,7 @@ class tDoneAndErrorEventRegistrarAndLinker : public tDoneAndErrorEventRegistrar,
         if (client_ != nullptr)
             (client_->*setter_)(stream);
         else
-            nSylRLP100::raise(status, nSylRLP100::kStatusObjectMissing,
-                              "tDoneAndErrorEventRegistrarAndLinker", line);
+            raise(status, kStatusObjectMissing, {"tDoneAndErrorEventRegistrarAndLinker", line});
     }
 
     Client* const& client_;

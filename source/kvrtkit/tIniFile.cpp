@@ -9,25 +9,14 @@
 #include "kvhostp/hostFile.h"
 #include "kvhostp/hostMemory.h"
 #include "kvhostp/win32.h"
-#include "kvvarorlp/numberText.h"
 #include "kvvarorlp/statusHelpers.h"
+#include "kvvarorlp/values/numberText.h"
 
 namespace nKvRtkit100 {
 
 using namespace std::string_view_literals;
-using nSylRLP100::raise;
 
 namespace {
-
-constexpr char kUnit[] = "tIniFile";
-
-enum : i32 {
-    kStatusNoValue = -50003,
-    kStatusUnknownEncoding = -50150,
-    kStatusNoNumber = -50175,
-    kStatusNotOpened = -50204,
-    kStatusNotRead = -50207,
-};
 
 std::string_view trim(std::string_view text) {
     text = nSylRLP100::skipBlanks(text);
@@ -105,21 +94,21 @@ bool tIniFile::open(const char* path, nKvDiag100::tStatus2& status) {
     const std::unique_ptr<std::FILE, decltype(&std::fclose)> file(hostOpenFile(path, "rb"), &std::fclose);
     if (file == nullptr) {
         if (FindFirstFileA(path, nullptr) != INVALID_HANDLE_VALUE)
-            raise(status, kStatusNotOpened, kUnit, __LINE__);
+            raise(status, kStatusFileNotOpened);
         return false;
     }
     const bool hasMemory = tryAllocate(nullptr, [&] {
         std::string text;
         if (!readFile(file.get(), text))
-            raise(status, kStatusNotRead, kUnit, __LINE__);
+            raise(status, kStatusFileNotRead);
         else if (text.starts_with("\xFF\xFE") || text.starts_with("\xFE\xFF") ||
                  text.starts_with("\0\0\xFE\xFF"sv))
-            raise(status, kStatusUnknownEncoding, kUnit, __LINE__);
+            raise(status, kStatusInconsistent);
         else
             parse(text);
     });
     if (!hasMemory)
-        raise(status, nSylRLP100::kStatusNoMemory, kUnit, __LINE__);
+        raise(status, kStatusNoMemory);
     return status.code >= 0;
 }
 
@@ -190,14 +179,14 @@ bool tIniFile::getValue(std::string_view section, std::string_view key, u32& val
     const tItem* const item = findItem(section, key);
     std::string_view text = item != nullptr ? trim(item->value) : std::string_view();
     if (text.empty()) {
-        raise(status, kStatusNoValue, kUnit, __LINE__);
+        raise(status, kStatusNoSuchItem);
         return false;
     }
     if (text.starts_with('+'))
         text.remove_prefix(1);
     u32 number = 0;
     if (!readNumber(text, number)) {
-        raise(status, kStatusNoNumber, kUnit, __LINE__);
+        raise(status, kStatusValueExceeds32Bits);
         return false;
     }
     value = number;

@@ -23,9 +23,10 @@ struct tTranslator {
     u32 errorResult = 0;
 
     // A value that is no choice gives -50150.
-    constexpr u32 operator()(u32 value, nKvDiag100::tStatus2& status, i32 line = __builtin_LINE()) const {
+    constexpr u32 operator()(u32 value, nKvDiag100::tStatus2& status,
+                             std::source_location place = std::source_location::current()) const {
         if (value >= 32 || (accepted >> value & 1) == 0) {
-            nSylRLP100::raise(status, nSylRLP100::kStatusValueOutsideTable, unit, line);
+            raise(status, kStatusInconsistent, {unit, place});
             return errorResult;
         }
         for (const tException& exception : exceptions) {

@@ -83,7 +83,7 @@ bool tTimeLimit::waitUntilExpired(i32* code) const {
     if (hasFailed(code))
         return false;
     if (!isRunning()) {
-        setCode(code, kStatusNotRunning);
+        setCode(code, kStatusNotInitialized);
         return false;
     }
     constexpr tTimerTimeWasterSleep kWaster{};

@@ -5,10 +5,6 @@
 
 namespace nSylP100 {
 
-inline constexpr i32 kStatusNotRunning = -50104;
-inline constexpr i32 kStatusWrongMoment = -50006;  // runs already, does not run, or may not sleep now
-inline constexpr i32 kStatusClockWentBack = 50202;
-
 // Elapsed time. A stopwatch belongs to one thread of control.
 class tStopwatch {
   public:

@@ -8,7 +8,6 @@ namespace nSylP100 {
 using namespace nSylRLP100;
 
 namespace {
-constexpr std::string_view kUnit = "tDeviceWindows";
 constexpr u32 kFirstChannel = 0x500;
 constexpr u32 kChannelSize = 0x100;
 }  // namespace
@@ -18,18 +17,18 @@ tDeviceWindows::tDeviceWindows(iDevice& node, const tBusRecord& record, tStatus2
         return;
     bus_ = node.getBus(&status.code);
     if (bus_ == nullptr) {
-        raise(status, kStatusWindowNotFound, kUnit, __LINE__);
+        raise(status, kStatusWindowNotFound);
         return;
     }
     window_ = bus_->mapWindow(0, 0, 0, 0, &status.code);
     if (window_ == 0)
-        raise(status, kStatusNoMemory, kUnit, __LINE__);
+        raise(status, kStatusNoMemory);
     const u32 channelCount = record.hasDMAChannelMaps ? record.dmaChannelCount : 0;
     for (u32 channel = 0; channel < channelCount && status.code >= 0; ++channel) {
         const u32 window =
             bus_->mapWindow(1, 2, kFirstChannel + kChannelSize * channel, kChannelSize, &status.code);
         if (window == 0) {
-            raise(status, kStatusNoMemory, kUnit, __LINE__);
+            raise(status, kStatusNoMemory);
             break;
         }
         channels_.push_back({window, std::make_unique<tVELTChannel>(bus_, window, &status)});

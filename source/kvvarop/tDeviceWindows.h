@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "kvhostp/iDeviceTree.h"
-#include "kvvarorlp/boardDescriptor.h"
-#include "kvvarorlp/tVELT.h"
+#include "kvvarorlp/boards/boardDescriptor.h"
+#include "kvvarorlp/registers/tVELT.h"
 
 namespace nSylP100 {
 

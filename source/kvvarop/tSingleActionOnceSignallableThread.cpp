@@ -3,13 +3,10 @@
 #include "kvvarorlp/statusHelpers.h"
 
 using nKvDiag100::tStatus2;
-using nSylRLP100::raise;
 
 namespace nSylP100 {
 
 namespace {
-
-constexpr char kUnit[] = "tSingleActionOnceSignallableThread";
 
 tSyncPointer openSync(u32 kind, u32 objectType, tStatus2& status) {
     if (status.code < 0)
@@ -17,7 +14,7 @@ tSyncPointer openSync(u32 kind, u32 objectType, tStatus2& status) {
     i32 code = 0;
     tSyncPointer sync(syncOpen({.kind = kind, .objectType = objectType}, &code));
     if (sync == nullptr)
-        raise(status, nSylRLP100::kStatusValueOutsideTable, kUnit, __LINE__);
+        raise(status, kStatusInconsistent);
     return sync;
 }
 
@@ -66,8 +63,8 @@ u32 tSingleActionOnceSignallableThread::waitForDone(u32 timeout, tStatus2& statu
         return 0;
     i32 code = 0;
     const bool isSignalled = doneEvent_->wait(timeout, &code) != 0;
-    if (code == -50550)
-        raise(status, -224606, kUnit, __LINE__);
+    if (code == kStatusWaitTimedOut)
+        raise(status, kStatusWorkerTimedOut);
     else
         setCode(&status.code, code);
     const tSyncGuard guard(lock_.get(), kWaitForever, nullptr);
@@ -90,7 +87,7 @@ void tSingleActionOnceSignallableThread::stop(tStatus2& status) {
 
 void tSingleActionOnceSignallableThread::join(tStatus2& status) {
     if (controller_ == nullptr) {
-        raise(status, nSylRLP100::kStatusObjectMissing, kUnit, __LINE__);
+        raise(status, kStatusObjectMissing);
         return;
     }
     controller_->waitForEnd(&status.code);

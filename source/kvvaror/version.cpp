@@ -11,10 +11,9 @@ namespace {
 using namespace nKvDiag100;
 
 i32 judge(tHostVersion newest, tHostVersion oldest) {
-    constexpr i32 kRangeIsEmpty = -50000, kComponentIsTooOld = -50253, kModuleIsTooOld = -50252;
-    return newest.packed < oldest.packed                     ? kRangeIsEmpty
-           : newest.packed < kOldestCompatibleVersion.packed ? kComponentIsTooOld
-           : kCurrentVersion.packed < oldest.packed          ? kModuleIsTooOld
+    return newest.packed < oldest.packed                     ? kStatusVersionRangeEmpty
+           : newest.packed < kOldestCompatibleVersion.packed ? kStatusComponentTooOld
+           : kCurrentVersion.packed < oldest.packed          ? kStatusModuleTooOld
                                                              : 0;
 }
 
@@ -57,7 +56,7 @@ tHostVersion getOldestCompatibleVersion(tStatus2&) {
 void compareVersion(tHostVersion newest, tHostVersion oldest, tStatus2& status, const char* component) {
     if (status.code < 0)
         return;
-    nSylRLP100::raise(status, judge(newest, oldest), "version", __LINE__);
+    raise(status, judge(newest, oldest));
     if (status.code < 0)
         trace(newest, oldest, status.code, component);
 }

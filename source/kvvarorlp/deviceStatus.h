@@ -1,8 +1,8 @@
 #pragma once
 
 #include "kvbrokerp/broker.h"
-#include "kvdiagp/status.h"
 #include "kvrtp/deviceDescription.h"
+#include "kvvarorlp/statusHelpers.h"
 
 namespace nSylR100::nKvUmbrel_1_0 {
 
@@ -30,9 +30,8 @@ namespace nSylRLP100 {
 
 // An error or warning that names its device; usable at interrupt level.
 inline void raiseWithDevice(nKvDiag100::tStatus2& status, i32 code, const nKvBroker100::tGUID& device,
-                            std::string_view unit, i32 line) {
-    status.setStatusCodeWithDescription(
-        code, nSylR100::nKvUmbrel_1_0::tDeviceGUIDStatusDescriptionISRSafe(device), "sylrp", unit, line);
+                            const tOrigin& origin = std::source_location::current()) {
+    raise(status, code, nSylR100::nKvUmbrel_1_0::tDeviceGUIDStatusDescriptionISRSafe(device), origin);
 }
 
 }  // namespace nSylRLP100

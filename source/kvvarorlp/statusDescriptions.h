@@ -1,7 +1,7 @@
 #pragma once
 
 #include "kvdiagp/description.h"
-#include "kvvarorlp/textConversion.h"
+#include "kvvarorlp/values/textConversion.h"
 
 namespace nSylR100::nKvUmbrel_1_0 {
 

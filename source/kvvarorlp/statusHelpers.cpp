@@ -17,7 +17,7 @@ u64 convertTimeUnits(u64 value, u32 fromUnit, u32 toUnit, i32* code) {
         return 0;
     const auto& table = tTimerUtility::conversionTable;
     if (fromUnit >= table.size() || toUnit >= table.size()) {
-        setCode(code, kStatusValueOutsideTable);
+        setCode(code, kStatusInconsistent);
         return 0;
     }
     const u64 factor = table[fromUnit][toUnit];

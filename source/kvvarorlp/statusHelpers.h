@@ -1,71 +1,21 @@
 #pragma once
 
-#include <string_view>
+#include "kvdiagp/statusHelpers.h"
 
-#include "kvdiagp/status.h"
+namespace nKvChip100 {}
 
 namespace nSylRLP100 {
 
+// What the module shares with the chip library stands below both.
+using namespace nKvChip100;
+using nKvDiag100::codeOf;
+using nKvDiag100::hasError;
+using nKvDiag100::raise;
+using nKvDiag100::runDropped;
+using nKvDiag100::runMerged;
+using nKvDiag100::tOrigin;
 using nKvDiag100::tStatus2;
-
-enum : i32 {
-    kStatusWindowNotFound = -50002,
-    kStatusRegisterIdOutOfRange = -50003,
-    kStatusObjectMissing = -50004,
-    kStatusFieldValueTooWide = -50005,
-    kStatusRegisterNotReadable = -50009,
-    kStatusRegisterNotWritable = -50012,
-    kStatusValueOutsideTable = -50150,
-    kStatusValueExceeds32Bits = -50175,
-    kStatusNoMemory = -50352,
-    kStatusWrongClass = -89000,
-    kStatusProductNotSupported = -223747,
-};
-
-// The register layer alone takes its status by pointer: null keeps none, and an operation runs as on a clean
-// one.
-inline bool hasError(const tStatus2* status) {
-    return status != nullptr && status->code < 0;
-}
-
-inline i32* codeOf(tStatus2* status) {
-    return status != nullptr ? &status->code : nullptr;
-}
-
-// Stores a code with its origin: the unit that found the fault and the line in it.
-inline void raise(tStatus2& status, i32 code, std::string_view unit, i32 line,
-                  std::string_view component = "sylrp") {
-    status.setStatusCode(code, component, unit, line);
-}
-
-inline void raise(tStatus2* status, i32 code, std::string_view unit, i32 line,
-                  std::string_view component = "sylrp") {
-    if (status != nullptr)
-        raise(*status, code, unit, line, component);
-}
-
-// A step that must run whatever has failed before. It works on a status of its own, which the caller's takes
-// over if that holds no error yet.
-template <class Step>
-void runMerged(tStatus2& status, Step&& step) {
-    tStatus2 own;
-    step(own);
-    status.mergeStatus(own);
-}
-
-// The same where nobody wants to know how it went.
-template <class Step>
-void runDropped(Step&& step) {
-    tStatus2 own;
-    step(own);
-}
-
-// The end of an operation that takes itself back when it has failed. The caller sees the first error.
-template <class Undo>
-void undoOnError(const tStatus2& status, Undo&& undo) {
-    if (status.code < 0)
-        runDropped(undo);
-}
+using nKvDiag100::undoOnError;
 
 // The low word; a value that needs more gives -50175.
 u32 narrowU64ToU32(u64 value, i32* code);

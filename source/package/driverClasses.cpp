@@ -1,7 +1,7 @@
 #include "kvvaror/driver/tTarselSylvarDriver.h"
+#include "kvvaror/pools/tVaro_GUIDIdentifier.h"
 #include "kvvaror/routables/tTarselRoutableRegistrar.h"
 #include "kvvaror/supervisors/tBaseAIImmediateTapSupervisor.h"
-#include "kvvaror/tVaro_GUIDIdentifier.h"
 #include "package/classRows.h"
 
 // The primitives' namespace in class names that stored tasks hold.

@@ -1,6 +1,7 @@
 #include "package/moduleEntry.h"
 
 #include <array>
+#include <source_location>
 #include <string>
 
 #include "kvhostp/hostLog.h"
@@ -9,11 +10,12 @@
 
 namespace {
 
-i32 refuse(void* module, const char* reason, i32 code, i32 line) {
+i32 refuse(void* module, const char* reason, i32 code,
+           std::source_location place = std::source_location::current()) {
     std::array<char, 260> name;
     const u32 length = GetModuleFileNameA(module, name.data(), name.size());
     const std::string fileName = length != 0 ? std::string(name.data(), length) : "Unknown";
-    const std::string location = "source/package/moduleEntry.cpp:" + std::to_string(line) + " - ";
+    const std::string location = "source/package/moduleEntry.cpp:" + std::to_string(place.line()) + " - ";
     _hostLogEvent("kvpkg32p", location.c_str(), 10, "", "DllMain(%s) of %s failed with status %d\n", reason,
                   fileName.c_str(), code);
     return 0;
@@ -52,7 +54,7 @@ i32 tModuleEntry::attachProcess(void* module) {
         logEvent(event);
         const i32 code = callback_(event);
         if (code < 0)
-            return refuse(module, "DLL_PROCESS_ATTACH", code, __LINE__);
+            return refuse(module, "DLL_PROCESS_ATTACH", code);
         ++stagesAttached_;
     }
     return 1;
@@ -60,7 +62,7 @@ i32 tModuleEntry::attachProcess(void* module) {
 
 i32 tModuleEntry::attachThread(void* module) {
     const i32 code = callback_(4);
-    return code < 0 ? refuse(module, "DLL_THREAD_ATTACH", code, __LINE__) : 1;
+    return code < 0 ? refuse(module, "DLL_THREAD_ATTACH", code) : 1;
 }
 
 void tModuleEntry::leaveStage(u32 event) const {

@@ -2,8 +2,8 @@
 
 #include "kvbufp/dmaSupervisors.h"
 #include "kvhostp/iSync.h"
+#include "kvhostp/simulatedBus/tSimulatedBoard.h"
 #include "kvhostp/tPlatformClock.h"
-#include "kvhostp/tSimulatedBoard.h"
 #include "kvhostp/tTestDevice.h"
 #include "kvhostp/tWorker.h"
 #include "tStreamTask.h"

@@ -2,31 +2,13 @@
 
 #include <gtest/gtest.h>
 
-#include <atomic>
-#include <cstdlib>
-
 #include "kvdiagp/description.h"
 #include "kvdiagp/registerClasses.h"
 #include "kvhostp/tInterruptLevel.h"
+#include "support/allocations.h"
 
 using namespace nKvBroker100;
 using namespace nKvDiag100;
-
-static std::atomic<u32> allocations{0};
-
-// Never inlined: the compiler would see new and free as a mismatched pair.
-[[gnu::noinline]] void* operator new(std::size_t size) {
-    ++allocations;
-    if (void* memory = std::malloc(size))
-        return memory;
-    throw std::bad_alloc();
-}
-[[gnu::noinline]] void operator delete(void* memory) noexcept {
-    std::free(memory);
-}
-[[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept {
-    std::free(memory);
-}
 
 namespace {
 
@@ -87,7 +69,7 @@ TEST(Status, NothingIsAllocatedWhereAnInterruptMayReport) {
     const tStatus2Description items = makeItems({25});
     tInterruptLevel interrupt;
     nKvHostSim::tAllocationLimit limit(0);
-    const u32 before = allocations;
+    const u64 before = nTest::countAllocations();
     {
         tStatus2 clean, other(clean);
         other = clean;
@@ -104,7 +86,7 @@ TEST(Status, NothingIsAllocatedWhereAnInterruptMayReport) {
         EXPECT_EQ(clean.code, -200077);
         EXPECT_EQ(clean.getDescription(), nullptr);
     }
-    EXPECT_EQ(allocations, before);
+    EXPECT_EQ(nTest::countAllocations(), before);
 }
 
 TEST(Status, OriginAndDescriptionBelongToTheirCode) {

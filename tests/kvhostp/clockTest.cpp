@@ -10,13 +10,12 @@
 #include "kvhostp/iSync.h"
 #include "kvhostp/tPlatformClock.h"
 #include "kvhostp/timebase.h"
+#include "support/times.h"
 #include "tWorker.h"
 
 namespace {
 
 using nKvHostSim::tOutsideTime, nKvHostSim::tVirtualTime;
-
-constexpr u64 kMillisecond = 1'000'000;
 
 tSyncPointer openEvent() {
     return tSyncPointer(syncOpen({.kind = kSyncEvent}, nullptr));

@@ -7,8 +7,8 @@
 
 #include "busCallbacks.h"
 #include "kvhostp/deviceRecord.h"
+#include "kvhostp/simulatedBus/tRegisterFile.h"
 #include "kvhostp/tMemBlockReferenceBase.h"
-#include "kvhostp/tRegisterFile.h"
 #include "tWorker.h"
 
 namespace {

@@ -7,9 +7,9 @@
 #include "busCallbacks.h"
 #include "kvhostp/iDMAChannel.h"
 #include "kvhostp/iSync.h"
+#include "kvhostp/simulatedBus/tSimulatedBoard.h"
 #include "kvhostp/tMemBlockReferenceBase.h"
 #include "kvhostp/tPlatformClock.h"
-#include "kvhostp/tSimulatedBoard.h"
 #include "kvhostp/volatileAccess.h"
 #include "tTestDevice.h"
 

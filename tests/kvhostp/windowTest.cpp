@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "kvhostp/hostLog.h"
-#include "kvhostp/tRegisterFile.h"
+#include "kvhostp/simulatedBus/tRegisterFile.h"
 #include "kvhostp/volatileAccess.h"
 #include "tTestDevice.h"
 

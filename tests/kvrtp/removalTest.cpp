@@ -12,17 +12,17 @@ using nKvRt100::tResourcePool;
 
 namespace {
 
-const nKvBroker100::tGUID kDevice({9, 9, 9, 9});
+const nKvBroker100::tGUID kRemovedDevice({9, 9, 9, 9});
 
 // A board with two primitives that go when it is withdrawn, as a driver that rebuilds its board does it.
 class tBoard {
   public:
     tBoard() {
-        root_.addResource(tGeneralIdentifier(kDevice, "A", 0), &poolA_, status_);
-        root_.addResource(tGeneralIdentifier(kDevice, "B", 0), &poolB_, status_);
+        root_.addResource(tGeneralIdentifier(kRemovedDevice, "A", 0), &poolA_, status_);
+        root_.addResource(tGeneralIdentifier(kRemovedDevice, "B", 0), &poolB_, status_);
     }
     ~tBoard() {
-        root_.removeResource(tGUIDIdentifier(kDevice), status_);
+        root_.removeResource(tGUIDIdentifier(kRemovedDevice), status_);
         EXPECT_EQ(poolA_.strategy.holder, 0u);
         EXPECT_EQ(poolB_.strategy.holder, 0u);
     }
@@ -38,7 +38,7 @@ class tBoard {
 void addBoth(tTask& task) {
     for (u32 id : {1, 2}) {
         tTestSettings settings = tTask::makeSettings(id, id == 1 ? "A" : "B");
-        settings.primitive = tGeneralIdentifier(kDevice, settings.name, 0);
+        settings.primitive = tGeneralIdentifier(kRemovedDevice, settings.name, 0);
         task.add(settings);
     }
     ASSERT_EQ(task.apply(), 0);

@@ -12,7 +12,7 @@ using nKvRt100::tResourcePool;
 
 namespace {
 
-const tGUID kDevice({1, 2, 3, 4}), kOtherDevice({1, 2, 3, 5});
+const tGUID kPooledDevice({1, 2, 3, 4}), kOtherDevice({1, 2, 3, 5});
 
 // Names a holder; a removal that ends it finds everything released.
 class tHolder : public iRuntimeFacade {
@@ -69,8 +69,8 @@ class resourcePoolsTest : public testing::Test {
     tResourcePool& root = *tResourcePool::instance(status);
     tTestPrimitive primitive;
     tTestPool adc{&primitive}, eeprom{&primitive};
-    const tGeneralIdentifier adcName{kDevice, "AIADC", 0}, eepromName{kDevice, "tEEPROM", 0};
-    const tGUIDIdentifier device{kDevice};
+    const tGeneralIdentifier adcName{kPooledDevice, "AIADC", 0}, eepromName{kPooledDevice, "tEEPROM", 0};
+    const tGUIDIdentifier device{kPooledDevice};
     tHolder task, otherTask;
 };
 
@@ -118,7 +118,7 @@ TEST_F(resourcePoolsTest, reservesADeviceAsAWhole) {
 
 TEST_F(resourcePoolsTest, freesADeviceThatIsRemovedAndFiledAgain) {
     // Released mode: a placeholder keeps everybody off until the board is back.
-    const tGeneralIdentifier placeholder(kDevice, "", 1);
+    const tGeneralIdentifier placeholder(kPooledDevice, "", 1);
     root.addResource(adcName, &adc, status);
     EXPECT_EQ(reserve(device), 0);
     root.removeResource(device, status);
@@ -135,7 +135,7 @@ TEST_F(resourcePoolsTest, freesADeviceThatIsRemovedAndFiledAgain) {
 TEST_F(resourcePoolsTest, sendsADevicesReservationsToThePoolFiledUnderIt) {
     root.addResource(device, &eeprom, status);
     root.addResource(adcName, &adc, status);
-    EXPECT_EQ(reserve(tGeneralIdentifier(kDevice, "anything", 7)), 0);
+    EXPECT_EQ(reserve(tGeneralIdentifier(kPooledDevice, "anything", 7)), 0);
     EXPECT_EQ(eeprom.strategy.holder, 1u);
     EXPECT_EQ(adc.strategy.holder, 0u);
     EXPECT_EQ(reserve(adcName), 0);
@@ -145,7 +145,7 @@ TEST_F(resourcePoolsTest, sendsADevicesReservationsToThePoolFiledUnderIt) {
 
 TEST_F(resourcePoolsTest, givesBackWhatWasTakenUnderAnOlderRequest) {
     tLinePool lines(&primitive);
-    tGeneralIdentifier filter(kDevice, "LineFilter", 0);
+    tGeneralIdentifier filter(kPooledDevice, "LineFilter", 0);
     root.addResource(filter, &lines, status);
     tNumberIdentifier line(1), otherLine(10);
     filter.setNextIdentifier(&line);

@@ -13,13 +13,14 @@ using nKvDiag100::tStatus2;
 
 namespace {
 
-const tGUID kDevice(std::array<u32, 4>{1, 2, 3, 4}), kOther(std::array<u32, 4>{5, 6, 7, 8});
+const tGUID kNamedDevice(std::array<u32, 4>{1, 2, 3, 4}), kOther(std::array<u32, 4>{5, 6, 7, 8});
 
 }  // namespace
 
 TEST(identifiersTest, comparesDevicesWithTheirResources) {
-    const tGUIDIdentifier device(kDevice), other(kOther);
-    const tGeneralIdentifier adc(kDevice, "AIADC", 0), adc1(kDevice, "AIADC", 1), fifo(kDevice, "FIFO", 0);
+    const tGUIDIdentifier device(kNamedDevice), other(kOther);
+    const tGeneralIdentifier adc(kNamedDevice, "AIADC", 0), adc1(kNamedDevice, "AIADC", 1),
+        fifo(kNamedDevice, "FIFO", 0);
     const tMaskedIdentifier mask(1);
     struct tLineMask : tMaskedIdentifier {
         using tMaskedIdentifier::tMaskedIdentifier;
@@ -29,12 +30,12 @@ TEST(identifiersTest, comparesDevicesWithTheirResources) {
         const iResourceIdentifier &first, &second;
         bool isEqual;
     } cases[] = {
-        {device, tGUIDIdentifier(kDevice), true},
+        {device, tGUIDIdentifier(kNamedDevice), true},
         {device, other, false},
         {device, adc, true},
         {other, adc, false},
         {adc, device, false},
-        {adc, tGeneralIdentifier(kDevice, "AIADC", 0), true},
+        {adc, tGeneralIdentifier(kNamedDevice, "AIADC", 0), true},
         {adc, adc1, false},
         {adc, fifo, false},
         {adc, tGeneralIdentifier(kOther, "AIADC", 0), false},
@@ -57,7 +58,7 @@ TEST(identifiersTest, travelsWithoutItsNextIdentifier) {
     registerClasses();
     tStatus2 status;
     tNumberIdentifier next(1);
-    tGeneralIdentifier adc(kDevice, "AIADC", 3);
+    tGeneralIdentifier adc(kNamedDevice, "AIADC", 3);
     adc.setNextIdentifier(&next);
     EXPECT_EQ(tGeneralIdentifier(adc).getNextIdentifier(), nullptr);
     tGeneralIdentifier assigned;
@@ -141,13 +142,13 @@ TEST(deviceDescriptionTest, namesTheDeviceWithoutMemory) {
     tStatus2 status;
     {
         const nKvHostSim::tAllocationLimit none(0);
-        const nKvRt110::tStatus2DescriptionDeviceGUID description(kDevice, status);
+        const nKvRt110::tStatus2DescriptionDeviceGUID description(kNamedDevice, status);
         EXPECT_EQ(status.code, 0);
         status.setStatusCodeWithDescription(-50103, description, "test", "", 0);
     }
     ASSERT_NE(status.getDescription(), nullptr);
-    EXPECT_EQ(*status.getDescription()->getDeviceGUID(), kDevice);
+    EXPECT_EQ(*status.getDescription()->getDeviceGUID(), kNamedDevice);
     const auto text = status.getDescription()->toString(nKvDiag100::tPlainReportableTranslator(), status);
-    const std::string guid = kDevice.toString();
+    const std::string guid = kNamedDevice.toString();
     EXPECT_EQ(text, std::u16string(guid.begin(), guid.end()));
 }

@@ -2,12 +2,11 @@
 
 #include "kvhostp/tPlatformClock.h"
 #include "kvvarop/pollUntil.h"
+#include "support/times.h"
 
 namespace nSylP100 {
 
 using nKvHostSim::tVirtualTime;
-
-constexpr u64 kMicrosecond = 1'000, kMillisecond = 1'000'000;
 
 TEST(Deadline, TellsTheThreeTimeoutsApart) {
     tVirtualTime time(0);
@@ -66,7 +65,7 @@ TEST(Deadline, ReportsMisuseAndAClockThatGoesBack) {
     tTimeLimit limit;
     i32 code = 0;
     EXPECT_FALSE(limit.waitUntilExpired(&code));
-    EXPECT_EQ(kStatusNotRunning, code);
+    EXPECT_EQ(kStatusNotInitialized, code);
     EXPECT_EQ(kStatusWrongMoment, limit.stop(nullptr));
 
     code = 0;

@@ -2,8 +2,8 @@
 
 #include <string>
 
+#include "kvdiagp/steps.h"
 #include "kvvarop/tObserverList.h"
-#include "kvvarorlp/steps.h"
 
 using nKvDiag100::tStatus2;
 
@@ -83,7 +83,7 @@ TEST(Steps, AFailureTakesBackWhatWasDoneLastFirst) {
     struct tOwner {
         std::string log;
     } owner;
-    static constexpr nSylRLP100::tStep<tOwner> kSteps[] = {
+    static constexpr nKvDiag100::tStep<tOwner> kSteps[] = {
         {[](tOwner& o, tStatus2&) { o.log += "a"; }, [](tOwner& o, tStatus2&) { o.log += "A"; }},
         {[](tOwner& o, tStatus2&) { o.log += "b"; },
          [](tOwner& o, tStatus2& s) { o.log += "B", s.code = -2; }},
@@ -91,7 +91,7 @@ TEST(Steps, AFailureTakesBackWhatWasDoneLastFirst) {
          [](tOwner& o, tStatus2&) { o.log += "C"; }},
     };
     tStatus2 status;
-    nSylRLP100::runSteps<tOwner>(owner, kSteps, status);
+    nKvDiag100::runSteps<tOwner>(owner, kSteps, status);
     EXPECT_EQ(owner.log, "abcBA");
     EXPECT_EQ(status.code, -1);
 }

@@ -6,7 +6,7 @@
 
 #include "kvhostp/deviceRecord.h"
 #include "kvvarop/tarsel/tTarselBus.h"
-#include "kvvarorlp/productIDs.h"
+#include "kvvarorlp/boards/productIDs.h"
 #include "simulation/tBoard.h"
 
 // A simulated PXIe-R754 with its bus object up, for tests of primitives. At the end nothing may be left

@@ -2,12 +2,11 @@
 
 #include "kvhostp/tPlatformClock.h"
 #include "kvvarop/tSingleActionOnceSignallableThread.h"
+#include "support/times.h"
 
 namespace nSylP100 {
 
 using nKvDiag100::tStatus2;
-
-constexpr u64 kMillisecond = 1'000'000;
 
 // Works in steps of 10 ms, as the taps' workers do.
 class tStepWorker final : public tSingleActionOnceSignallableThread {

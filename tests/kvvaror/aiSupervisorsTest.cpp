@@ -2,7 +2,7 @@
 #include "kvhostp/tWorker.h"
 #include "kvrtp/handles.h"
 #include "kvvaror/supervisors/iWaitForNextSampleClockPrimitiveSupervisor.h"
-#include "tAITask.h"
+#include "support/tAITask.h"
 
 namespace nSylR100 {
 namespace {

@@ -1,6 +1,6 @@
 #include "kvhostp/iSync.h"
 #include "kvhostp/tWorker.h"
-#include "tDriverRig.h"
+#include "support/tDriverRig.h"
 
 namespace nSylR100 {
 namespace {

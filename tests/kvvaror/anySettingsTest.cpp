@@ -1,6 +1,6 @@
 #include <random>
 
-#include "tAITask.h"
+#include "support/tAITask.h"
 
 namespace nSylR100 {
 namespace {

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "kvvaror/tVaro_GUIDIdentifier.h"
+#include "kvvaror/pools/tVaro_GUIDIdentifier.h"
 
 using namespace nKvBroker100;
 using nSylR100::tVaro_GUIDIdentifier;

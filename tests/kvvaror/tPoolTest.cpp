@@ -1,4 +1,4 @@
-#include "kvvaror/tPool.h"
+#include "kvvaror/pools/tPool.h"
 
 #include <gtest/gtest.h>
 

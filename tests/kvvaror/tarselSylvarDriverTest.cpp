@@ -1,9 +1,9 @@
 #include "kvbufp/dma.h"
-#include "kvhostp/tRegisterFile.h"
+#include "kvhostp/simulatedBus/tRegisterFile.h"
 #include "kvroute2p/routing.h"
 #include "kvvaror/driver/tTarselSylvarDriver.h"
 #include "kvvaror/routables/tTarselRoutableRegistrar.h"
-#include "kvvaror/tDriverRig.h"
+#include "support/tDriverRig.h"
 
 namespace nSylR100 {
 namespace {

@@ -1,4 +1,4 @@
-#include "kvvarorlp/boardDescriptor.h"
+#include "kvvarorlp/boards/boardDescriptor.h"
 
 #include <gtest/gtest.h>
 
@@ -7,8 +7,8 @@
 
 #include "kvdiagp/status.h"
 #include "kvhostp/deviceRecord.h"
-#include "kvvarorlp/counterDevices.h"
-#include "kvvarorlp/productIDs.h"
+#include "kvvarorlp/boards/counterDevices.h"
+#include "kvvarorlp/boards/productIDs.h"
 
 using namespace nSylRLP100;
 using nKvDiag100::tStatus2;

@@ -1,12 +1,12 @@
-#include "kvvarorlp/boardLookups.h"
+#include "kvvarorlp/boards/boardLookups.h"
 
 #include <gtest/gtest.h>
 
 #include "kvhostp/hostMemory.h"
-#include "kvvarorlp/channelCodes.h"
-#include "kvvarorlp/productIDs.h"
+#include "kvvarorlp/boards/channelCodes.h"
+#include "kvvarorlp/boards/productIDs.h"
+#include "kvvarorlp/boards/tAIFrontEndIntervalConstraintAlgorithm.h"
 #include "kvvarorlp/statusHelpers.h"
-#include "kvvarorlp/tAIFrontEndIntervalConstraintAlgorithm.h"
 
 using namespace nSylRLP100;
 

@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
-#include "kvhostp/tRegisterFile.h"
+#include "kvhostp/simulatedBus/tRegisterFile.h"
 #include "kvhostp/tTestDevice.h"
-#include "kvvarorlp/tVCTCtrInterruptDispatcher.h"
+#include "kvvarorlp/interrupts/tVCTCtrInterruptDispatcher.h"
 
 namespace {
 
@@ -80,7 +80,7 @@ TEST_F(tCounterPairTest, FieldsLandInTheirRegisters) {
     EXPECT_STREQ(status.getComponent(), "kvvctp");
 }
 
-struct tHandler : nKvRtkit100::iInterruptHandler, nKvRtkit100::iSecondaryInterruptHandler {
+struct tCounterHandler : nKvRtkit100::iInterruptHandler, nKvRtkit100::iSecondaryInterruptHandler {
     u32 handlePrimary() override { return ++primaries, answer; }
     void handleSecondary() override { ++secondaries; }
     u32 answer = 2, primaries = 0, secondaries = 0;
@@ -99,7 +99,7 @@ struct tDispatcher final : tVCTCtrInterruptDispatcher {
 TEST_F(tCounterPairTest, TheTerminalCountComesBeforeStoredCounts) {
     constexpr u32 kPending = tCtrPair::kWindowOffset + 0x06;
     tDispatcher dispatcher(registers, status);
-    tHandler terminalCount, storedCount;
+    tCounterHandler terminalCount, storedCount;
     dispatcher.setKindAHandlers(1, &terminalCount, &terminalCount);
     dispatcher.setKindBHandlers(1, &storedCount, &storedCount);
     dispatcher.enableKindA(1, status);

@@ -2,10 +2,10 @@
 
 #include <thread>
 
-#include "kvhostp/tRegisterFile.h"
+#include "kvhostp/simulatedBus/tRegisterFile.h"
 #include "kvhostp/tTestDevice.h"
-#include "kvvarorlp/tTarselHelper.h"
-#include "kvvarorlp/tTarselInterruptDispatcher.h"
+#include "kvvarorlp/interrupts/tTarselInterruptDispatcher.h"
+#include "kvvarorlp/registers/tTarselHelper.h"
 
 namespace {
 

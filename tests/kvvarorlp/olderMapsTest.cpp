@@ -1,11 +1,11 @@
 #include <gtest/gtest.h>
 
-#include "kvhostp/tRegisterFile.h"
+#include "kvhostp/simulatedBus/tRegisterFile.h"
 #include "kvhostp/tTestDevice.h"
-#include "kvvarorlp/tCDIO.h"
-#include "kvvarorlp/tMemMappedHSAO.h"
-#include "kvvarorlp/tQRT_Sylvar.h"
-#include "kvvarorlp/tVELT.h"
+#include "kvvarorlp/registers/tCDIO.h"
+#include "kvvarorlp/registers/tMemMappedHSAO.h"
+#include "kvvarorlp/registers/tQRT_Sylvar.h"
+#include "kvvarorlp/registers/tVELT.h"
 
 namespace {
 

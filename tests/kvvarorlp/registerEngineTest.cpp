@@ -3,10 +3,10 @@
 #include <functional>
 #include <thread>
 
-#include "kvhostp/tRegisterFile.h"
+#include "kvhostp/simulatedBus/tRegisterFile.h"
 #include "kvhostp/tTestDevice.h"
 #include "kvhostp/timebase.h"
-#include "kvvarorlp/tTarsel.h"
+#include "kvvarorlp/registers/tTarsel.h"
 
 namespace {
 
@@ -217,7 +217,7 @@ TEST(tStatusHelpersTest, StepsRunAndTheFirstErrorStays) {
     const auto fail = [&](tStatus2& own) {
         EXPECT_EQ(own.code, 0);
         ++runs;
-        raise(own, -7, "unit", 1);
+        raise(own, -7, {"unit", 1});
     };
     runMerged(status, fail);
     runDropped(fail);

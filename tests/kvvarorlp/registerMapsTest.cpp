@@ -2,16 +2,16 @@
 
 #include <vector>
 
-#include "kvhostp/tRegisterFile.h"
+#include "kvhostp/simulatedBus/tRegisterFile.h"
 #include "kvhostp/tTestDevice.h"
-#include "kvvarorlp/tCDIO.h"
-#include "kvvarorlp/tCtrPair.h"
-#include "kvvarorlp/tMemMappedHSAO.h"
-#include "kvvarorlp/tPellum.h"
-#include "kvvarorlp/tQRT_Sylvar.h"
-#include "kvvarorlp/tTarsel.h"
-#include "kvvarorlp/tTarselSylvar.h"
-#include "kvvarorlp/tVELT.h"
+#include "kvvarorlp/registers/tCDIO.h"
+#include "kvvarorlp/registers/tCtrPair.h"
+#include "kvvarorlp/registers/tMemMappedHSAO.h"
+#include "kvvarorlp/registers/tPellum.h"
+#include "kvvarorlp/registers/tQRT_Sylvar.h"
+#include "kvvarorlp/registers/tTarsel.h"
+#include "kvvarorlp/registers/tTarselSylvar.h"
+#include "kvvarorlp/registers/tVELT.h"
 
 // Every register map, row by row: what construction does to the board, and what numbered fields accept.
 namespace {

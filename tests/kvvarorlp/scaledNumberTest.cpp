@@ -1,4 +1,4 @@
-#include "kvvarorlp/scaledNumber.h"
+#include "kvvarorlp/values/scaledNumber.h"
 
 #include <gtest/gtest.h>
 
@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "kvvarorlp/statusHelpers.h"
-#include "kvvarorlp/tolerance.h"
+#include "kvvarorlp/values/tolerance.h"
 
 using namespace nSylRLP100;
 

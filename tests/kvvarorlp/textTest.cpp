@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "kvhostp/hostMemory.h"
-#include "kvvarorlp/numberText.h"
-#include "kvvarorlp/textConversion.h"
+#include "kvvarorlp/values/numberText.h"
+#include "kvvarorlp/values/textConversion.h"
 
 using namespace nSylRLP100;
 using nKvDiag100::tStatus2;

@@ -10,10 +10,9 @@
 #include "kvhostp/tTestDevice.h"
 #include "kvhostp/volatileAccess.h"
 #include "simulation/tBoard.h"
+#include "support/times.h"
 
 namespace nSimulation {
-
-constexpr u64 kMicrosecond = 1'000, kMillisecond = 1'000'000;
 
 // A running board on virtual time that moves only when the test lets it, reached by register accesses alone.
 class tRig {

@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "kvbrokerp/externalFields.h"
-#include "kvvarorlp/scaledNumber.h"
+#include "kvvarorlp/values/scaledNumber.h"
 
 namespace nSylP100 {
 

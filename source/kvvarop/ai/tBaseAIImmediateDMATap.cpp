@@ -4,11 +4,9 @@
 
 #include "kvhostp/iDMAChannel.h"
 #include "kvhostp/iThread.h"
-#include "kvvarop/ai/acquisitionStatus.h"
 #include "kvvarorlp/deviceStatus.h"
 
 using nKvDiag100::tStatus2;
-using nSylRLP100::raise;
 using nSylRLP100::runMerged;
 
 namespace nSylP100 {
@@ -16,8 +14,6 @@ namespace nSylP100 {
 using namespace nSylRLP100::nVELT;
 
 namespace {
-
-constexpr char kUnit[] = "tBaseAIImmediateDMATap";
 
 // The channel moves 16-bit samples from the FIFO into the ring, link by link, and stops behind the last scan
 // that has been read.
@@ -68,7 +64,7 @@ void tBaseAIImmediateDMATap::onReserve(tStatus2& status) {
     channelNumber_ = channel_->getAttribute(kChannelNumber, &status.code);
     map_ = windows_.getChannelMap(channelNumber_);
     if (map_ == nullptr)
-        raise(status, nSylRLP100::kStatusObjectMissing, kUnit, __LINE__);
+        raise(status, kStatusObjectMissing);
     else
         resetChannel(status);
 }
@@ -105,7 +101,7 @@ void tBaseAIImmediateDMATap::onDetach(tStatus2& status) {
 
 void tBaseAIImmediateDMATap::onCommit(tStatus2& status) {
     if (samplesPerScan_ == 0) {
-        raise(status, nSylRLP100::kStatusValueOutsideTable, kUnit, __LINE__);
+        raise(status, kStatusInconsistent);
         return;
     }
     const u32 scans = (fifo_.getSize() + samplesPerScan_ - 1) / samplesPerScan_;
@@ -209,7 +205,7 @@ void tBaseAIImmediateDMATap::reportEnd(const tStatus2& given, tStatus2& status) 
     if (result.code == kStatusFIFOOverflow && map_->readField(kHasOverrun, nullptr) != 0) {
         // The FIFO overflows behind a ring that nobody reads.
         result.clear();
-        raise(result, kStatusOverwritten, kUnit, __LINE__);
+        raise(result, kStatusOverwritten);
     }
     runMerged(status, [this](tStatus2& own) { resetChannel(own); });
     runMerged(status, [this](tStatus2& own) { engine_.hammerStop(own); });
@@ -240,7 +236,7 @@ u32 tBaseAIImmediateDMATap::readScans(u16* destination, u32 scans, u32 timeout, 
         return 0;
     const tRecursiveLockGuard reading(reading_);
     if (getState() < kCommitted) {
-        raise(status, nSylRLP100::kStatusObjectMissing, kUnit, __LINE__);
+        raise(status, kStatusObjectMissing);
         return 0;
     }
     tScanRing::tHeader& header = ring_.getHeader();
@@ -274,11 +270,11 @@ bool tBaseAIImmediateDMATap::readScan(u16* destination, bool isExempt, tStatus2&
     i32 endCode = 0;
     while (status.code >= 0 && !ring_.hasEnded(endCode) && ring_.findScan(address) == scan) {
         if (map_->readField(kHasOverrun, &status) != 0) {
-            raise(status, kStatusOverwritten, kUnit, __LINE__);
+            raise(status, kStatusOverwritten);
             return false;
         }
         if (deadline_.isExpired(&status.code) || !waitForData()) {
-            nSylRLP100::raiseWithDevice(status, kStatusTimeout, device_, kUnit, __LINE__);
+            nSylRLP100::raiseWithDevice(status, kStatusTimeout, device_);
             return false;
         }
         address = map_->readRegister(kMemoryAddress, &status);
@@ -294,12 +290,12 @@ bool tBaseAIImmediateDMATap::readScan(u16* destination, bool isExempt, tStatus2&
                           map_->readField(kWaitingBytes, &status) == 0;
     readPosition_ = next;
     if (map_->readField(kHasOverrun, &status) != 0) {
-        raise(status, kStatusOverwritten, kUnit, __LINE__);
+        raise(status, kStatusOverwritten);
         return false;
     }
     map_->writeRegister(kMemoryLimit, ring_.getLastAddress(scan), &status, true);
     if (!isExempt && !isOnTime && status.code == 0)
-        raise(status, header.latenessIsWarning != 0 ? kWarningLate : kStatusLate, kUnit, __LINE__);
+        raise(status, header.latenessIsWarning != 0 ? kWarningLate : kStatusLate);
     return true;
 }
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 
-#include "kvvarop/ai/acquisitionStatus.h"
 #include "kvvarorlp/deviceStatus.h"
 
 using nKvDiag100::tStatus2;
@@ -11,8 +10,6 @@ using nKvDiag100::tStatus2;
 namespace nSylP100 {
 
 namespace {
-
-constexpr char kUnit[] = "tBaseAIImmediateTap";
 
 u32 getLagWindow(const nSylRLP100::tAIFIFORecord& fifo) {
     const u32 unit = fifo.inputWindow != nullptr ? fifo.inputWindow->blockSizeInBytes : fifo.wordSizeInBytes;
@@ -95,11 +92,11 @@ u32 tBaseAIImmediateTap::readScans(u16* destination, u32 scans, u32 timeout, u32
         return 0;
     const tRecursiveLockGuard reading(reading_);
     const i32 refusal = isComplete_ || getState() < kArmed ? kStatusRunHasEnded
-                        : waiter_ == nullptr               ? nSylRLP100::kStatusObjectMissing
-                        : scanTable_.empty()               ? nSylRLP100::kStatusValueOutsideTable
+                        : waiter_ == nullptr               ? kStatusObjectMissing
+                        : scanTable_.empty()               ? kStatusInconsistent
                                                            : 0;
     if (refusal != 0) {
-        raise(status, refusal, __LINE__);
+        nSylRLP100::raiseWithDevice(status, refusal, device_);
         return 0;
     }
     deadline_.setTimeout(timeout, timeUnit, &status.code);
@@ -147,7 +144,7 @@ bool tBaseAIImmediateTap::readOne(u16*& destination, tStatus2& status) {
         ++passes;
         moved += static_cast<u64>(end - destination) * sizeof(u16);
         if (settings.isDraining && settings.isCounted && moved > fifo_.getSize())
-            raise(status, kStatusOverwritten, __LINE__);
+            nSylRLP100::raiseWithDevice(status, kStatusOverwritten, device_);
         isMoreWaiting = (settings.isDraining || settings.isCounted) && status.code >= 0 && !isCancelled_ &&
                         !fifo_.isEmpty(status);
     } while (settings.isDraining && isMoreWaiting);
@@ -155,7 +152,7 @@ bool tBaseAIImmediateTap::readOne(u16*& destination, tStatus2& status) {
 
     const bool isLate = settings.isDraining ? passes > 1 : isMoreWaiting;
     if (settings.isCounted && !isExempt && isLate && status.code == 0)
-        raise(status, settings.backlogIsWarning ? kWarningLate : kStatusLate, __LINE__);
+        nSylRLP100::raiseWithDevice(status, settings.backlogIsWarning ? kWarningLate : kStatusLate, device_);
     return isWhole;
 }
 
@@ -170,7 +167,7 @@ u32 tBaseAIImmediateTap::fill(u16*& destination, u32 scans, tStatus2& status) {
         checkForLoss(status);
         if (isCancelled_) {
             if (done < scans && !engine_.isRunning())
-                raise(status, kStatusRunHasEnded, __LINE__);
+                nSylRLP100::raiseWithDevice(status, kStatusRunHasEnded, device_);
             break;
         }
         if (taken > 0) {  // with its signal that of a later scan may go, so look again before a wait
@@ -181,7 +178,7 @@ u32 tBaseAIImmediateTap::fill(u16*& destination, u32 scans, tStatus2& status) {
         if (status.code < 0)
             break;
         if (deadline_.isExpired(&status.code)) {
-            raise(status, kStatusTimeout, __LINE__);
+            nSylRLP100::raiseWithDevice(status, kStatusTimeout, device_);
             break;
         }
         if (!isOnItsWay && waiter_->wait(status))
@@ -288,9 +285,9 @@ bool tBaseAIImmediateTap::takeLast(u16* destination, tStatus2& status) {
 
 void tBaseAIImmediateTap::checkForLoss(tStatus2& status) {
     if (converter_.isOverrunPending(status))
-        raise(status, kStatusConverterOverrun, __LINE__);
+        nSylRLP100::raiseWithDevice(status, kStatusConverterOverrun, device_);
     else if (fifo_.hasOverflowed(status))
-        raise(status, kStatusFIFOOverflow, __LINE__);
+        nSylRLP100::raiseWithDevice(status, kStatusFIFOOverflow, device_);
 }
 
 void tBaseAIImmediateTap::cancel() {
@@ -317,10 +314,6 @@ void tBaseAIImmediateTap::deferredNotify(tBaseAITimingControllerPrimitive&, tSta
 
 void tBaseAIImmediateTap::postDone(tStatus2& status) {
     nKvRt110::postEnd(eventSink_, tStatus2(), status);
-}
-
-void tBaseAIImmediateTap::raise(tStatus2& status, i32 code, i32 line) const {
-    nSylRLP100::raiseWithDevice(status, code, device_, kUnit, line);
 }
 
 }  // namespace nSylP100

@@ -10,7 +10,7 @@
 #include "kvvarop/ai/tBaseAIScanningFrontEndPrimitive.h"
 #include "kvvarop/ai/tBaseAITap.h"
 #include "kvvarop/ai/waiters.h"
-#include "kvvarorlp/boardDescriptor.h"
+#include "kvvarorlp/boards/boardDescriptor.h"
 
 namespace nSylP100 {
 
@@ -70,7 +70,6 @@ class tBaseAIImmediateTap final : public tBaseAITap,
     u32 passSamples(u32 samples, u32 scans);
     void checkForLoss(nKvDiag100::tStatus2& status);
     void postDone(nKvDiag100::tStatus2& status);
-    void raise(nKvDiag100::tStatus2& status, i32 code, i32 line) const;
 
     const nKvBroker100::tGUID& device_;
     const tBaseAIScanningFrontEndPrimitive& frontEnd_;

@@ -2,18 +2,9 @@
 
 #include <algorithm>
 
-#include "kvvarop/ai/acquisitionStatus.h"
-
 using nKvDiag100::tStatus2;
-using nSylRLP100::raise;
 
 namespace nSylP100 {
-
-namespace {
-
-constexpr char kUnit[] = "tBaseAIInterruptTap";
-
-}  // namespace
 
 void tBaseAIInterruptTap::onAttach(tStatus2& status) {
     fifo_.addDataObserver(*this, status);
@@ -28,7 +19,7 @@ void tBaseAIInterruptTap::onDetach(tStatus2& status) {
 void tBaseAIInterruptTap::onArm(tStatus2& status) {
     hasLostSamples_ = false;
     if (destination_ == nullptr)
-        raise(status, nSylRLP100::kStatusObjectMissing, kUnit, __LINE__);
+        raise(status, kStatusObjectMissing);
     else
         expectEnd();
 }
@@ -70,15 +61,15 @@ void tBaseAIInterruptTap::moveWhile(CountWaiting countWaiting, u32 least, tStatu
         // What is in the FIFO now has no gap then. The next sample after a loss must not pass for the one
         // that is missing.
         if (hasLostSamples_ || fifo_.hasOverflowed(result))
-            raise(result, kStatusFIFOOverflow, kUnit, __LINE__);
+            raise(result, kStatusFIFOOverflow);
         if (result.code < 0)
             return;
         const u32 taken = destination_->transfer(waiting, result);
         moved += taken;
         if (taken < least)
-            raise(result, kStatusSamplesRefused, kUnit, __LINE__);
+            raise(result, kStatusSamplesRefused);
         if (moved >= limit)  // the converters are faster than this computer
-            raise(result, kStatusTooMuchAtOnce, kUnit, __LINE__);
+            raise(result, kStatusTooMuchAtOnce);
     }
 }
 

@@ -1,16 +1,8 @@
 #include "kvvarop/ai/tBaseAIRunTap.h"
 
-#include "kvvarop/ai/acquisitionStatus.h"
-
 using nKvDiag100::tStatus2;
 
 namespace nSylP100 {
-
-namespace {
-
-constexpr char kUnit[] = "tBaseAIRunTap";
-
-}  // namespace
 
 void tBaseAIRunTap::onAttach(tStatus2& status) {
     fifo_.addOverflowObserver(*this, status);
@@ -26,13 +18,13 @@ void tBaseAIRunTap::onDetach(tStatus2&) {
 
 void tBaseAIRunTap::deferredNotify(tBaseAIDeviceFIFO&, tStatus2& status) {
     tStatus2 result;
-    nSylRLP100::raise(result, kStatusFIFOOverflow, kUnit, __LINE__);
+    raise(result, kStatusFIFOOverflow);
     endRun(result, status);
 }
 
 void tBaseAIRunTap::deferredNotify(tBaseAIADC&, tStatus2& status) {
     tStatus2 result;
-    nSylRLP100::raise(result, kStatusConverterOverrun, kUnit, __LINE__);
+    raise(result, kStatusConverterOverrun);
     endRun(result, status);
 }
 

@@ -12,7 +12,7 @@ void tBaseAISubsystem::callTap(tBaseAISubsystem& all, tStatus2& status) {
 }
 
 // clang-format off
-const std::array<nSylRLP100::tStep<tBaseAISubsystem>, 6> tBaseAISubsystem::kCommit{{
+const std::array<nKvDiag100::tStep<tBaseAISubsystem>, 6> tBaseAISubsystem::kCommit{{
     {callTap<&tBaseAITap::attach>,                                   callTap<&tBaseAITap::detach>},
     {[](auto& all, auto& status) { all.frontEnd->commit(status); },  [](auto& all, auto& status) { all.frontEnd->uncommit(status); }},
     {[](auto& all, auto& status) { all.engine->commit(status); },    [](auto& all, auto& status) { all.engine->uncommit(status); }},
@@ -21,7 +21,7 @@ const std::array<nSylRLP100::tStep<tBaseAISubsystem>, 6> tBaseAISubsystem::kComm
     {callTap<&tBaseAITap::commit>,                                   callTap<&tBaseAITap::uncommit>},
 }};
 
-const std::array<nSylRLP100::tStep<tBaseAISubsystem>, 4> tBaseAISubsystem::kArm{{
+const std::array<nKvDiag100::tStep<tBaseAISubsystem>, 4> tBaseAISubsystem::kArm{{
     {callTap<&tBaseAITap::arm>,                                      callTap<&tBaseAITap::disarm>},
     {[](auto& all, auto& status) { all.fifo->arm(status); },         [](auto& all, auto& status) { all.fifo->disarm(status); }},
     {[](auto& all, auto& status) { all.converter->arm(status); },    [](auto& all, auto& status) { all.converter->disarm(status); }},
@@ -44,7 +44,7 @@ void tBaseAISubsystem::commitAll(tStatus2& status) {
         return;
     endRun();
     activeTap_ = findReservedTap();
-    nSylRLP100::runSteps<tBaseAISubsystem>(*this, kCommit, status);
+    nKvDiag100::runSteps<tBaseAISubsystem>(*this, kCommit, status);
 }
 
 void tBaseAISubsystem::armAll(tStatus2& status) {
@@ -53,7 +53,7 @@ void tBaseAISubsystem::armAll(tStatus2& status) {
     dataPath->awaitLastConversion();  // of a run that was stopped a moment ago
     fifo->clear(status);
     engine->reprogramIfNeeded(status);
-    nSylRLP100::runSteps<tBaseAISubsystem>(*this, kArm, status);
+    nKvDiag100::runSteps<tBaseAISubsystem>(*this, kArm, status);
 }
 
 void tBaseAISubsystem::finishRecord(tStatus2& status) {
@@ -63,12 +63,12 @@ void tBaseAISubsystem::finishRecord(tStatus2& status) {
 }
 
 void tBaseAISubsystem::disarmAll(tStatus2& status) {
-    nSylRLP100::undoSteps<tBaseAISubsystem>(*this, kArm, status);
+    nKvDiag100::undoSteps<tBaseAISubsystem>(*this, kArm, status);
 }
 
 void tBaseAISubsystem::uncommitAll(tStatus2& status) {
     endRun();
-    nSylRLP100::undoSteps<tBaseAISubsystem>(*this, kCommit, status);
+    nKvDiag100::undoSteps<tBaseAISubsystem>(*this, kCommit, status);
 }
 
 tBaseAITap* tBaseAISubsystem::findReservedTap() const {

@@ -2,13 +2,13 @@
 
 #include <array>
 
+#include "kvdiagp/steps.h"
 #include "kvvarop/ai/tBaseAIDMATap.h"
 #include "kvvarop/ai/tBaseAIImmediateDMATap.h"
 #include "kvvarop/ai/tBaseAIImmediateTap.h"
 #include "kvvarop/ai/tBaseAIInterruptTap.h"
 #include "kvvarop/ai/tBaseAIScanningFrontEndPrimitive.h"
 #include "kvvarop/ai/tBaseAIWFNSCPrimitive.h"
-#include "kvvarorlp/steps.h"
 
 namespace nSylP100 {
 
@@ -40,8 +40,8 @@ class tBaseAISubsystem {
     std::unique_ptr<tBaseAIInterruptTap> interruptTap;
 
   private:
-    static const std::array<nSylRLP100::tStep<tBaseAISubsystem>, 6> kCommit;
-    static const std::array<nSylRLP100::tStep<tBaseAISubsystem>, 4> kArm;
+    static const std::array<nKvDiag100::tStep<tBaseAISubsystem>, 6> kCommit;
+    static const std::array<nKvDiag100::tStep<tBaseAISubsystem>, 4> kArm;
     template <void (tBaseAITap::*kOperation)(nKvDiag100::tStatus2&)>
     static void callTap(tBaseAISubsystem& all, nKvDiag100::tStatus2& status);
     void endRun();  // that is still going on

@@ -2,9 +2,8 @@
 
 #include <span>
 
+#include "kvchipp/runAtomically.h"
 #include "kvrtp/scheduler.h"
-#include "kvvarop/ai/acquisitionStatus.h"
-#include "kvvarorlp/runAtomically.h"
 
 namespace nSylP100 {
 
@@ -259,7 +258,7 @@ void tBaseAITimingControllerPrimitive::handleRecordEnd(tStatus2& status) {
     if (hadEnded && !wasCutOff_)
         isHardwareProgrammed_ = true;
     if (!hadEnded && wasCutOff_ && settings_.isFinite() && settings_.earlyStopExpected == 0)
-        nSylRLP100::raise(status, kWarningStoppedEarly, "tBaseAITimingControllerPrimitive", __LINE__);
+        raise(status, kWarningStoppedEarly);
     recordEnd_.handleSecondary();
 }
 

@@ -1,18 +1,10 @@
 #include "kvvarop/ai/tBaseAIWFNSCPrimitive.h"
 
 #include "kvhostp/timebase.h"
-#include "kvvarop/ai/acquisitionStatus.h"
 
 namespace nSylP100 {
 
 using nKvDiag100::tStatus2;
-using nSylRLP100::raise;
-
-namespace {
-
-constexpr const char* kUnit = "tBaseAIWFNSCPrimitive";
-
-}  // namespace
 
 tBaseAIWFNSCPrimitive::tBaseAIWFNSCPrimitive(tBaseAITimingControllerPrimitive& engine, tBaseAIADC& converter)
     : engine_(engine), converter_(converter) {}
@@ -104,7 +96,7 @@ void tBaseAIWFNSCPrimitive::pollSampleStart(tStatus2& status) {
             deadline_.reset();
             deadline_.startIfFinite(&status.code);
         } else if (looks > kQuickLooks && deadline_.isExpired(&status.code)) {
-            raise(status, kStatusTimeout, kUnit, __LINE__);
+            raise(status, kStatusTimeout);
         }
     }
 }
@@ -120,7 +112,7 @@ void tBaseAIWFNSCPrimitive::waitEvent(tStatus2& status) {
         deadline_.startIfFinite(&status.code);
         while (clocks_ == clocks && !isStopRequested_ && status.code >= 0) {
             if (clockEvent_->wait(deadline_.waitTimeout(&status.code), nullptr) == 0)
-                raise(status, kStatusTimeout, kUnit, __LINE__);
+                raise(status, kStatusTimeout);
         }
         if (clocks_ != clocks)
             ++consumedClocks_;
@@ -130,7 +122,7 @@ void tBaseAIWFNSCPrimitive::waitEvent(tStatus2& status) {
 }
 
 void tBaseAIWFNSCPrimitive::reportLate(tStatus2& status) {
-    raise(status, settings.lateIsWarning ? kWarningClockMissed : kStatusClockMissed, kUnit, __LINE__);
+    raise(status, settings.lateIsWarning ? kWarningClockMissed : kStatusClockMissed);
 }
 
 }  // namespace nSylP100

@@ -1,18 +1,11 @@
 #include "kvvarop/ai/waiters.h"
 
 #include "kvhostp/iThread.h"
-#include "kvvarop/ai/acquisitionStatus.h"
 #include "kvvarorlp/deviceStatus.h"
 
 using nKvDiag100::tStatus2;
 
 namespace nSylP100 {
-
-namespace {
-
-constexpr char kUnit[] = "tBaseAIImmediateTap";  // the reader, for whom the waiters work
-
-}  // namespace
 
 bool tYieldWaiter::wait(tStatus2&) {
     tThreadUtility::yield();
@@ -35,7 +28,7 @@ bool tBlockingWaiter::wait(tStatus2& status) {
         return true;
     if (scanEnd_->wait(deadline_.waitTimeout(nullptr), nullptr) != 0)
         return false;
-    nSylRLP100::raiseWithDevice(status, kStatusTimeout, device_, kUnit, __LINE__);
+    nSylRLP100::raiseWithDevice(status, kStatusTimeout, device_, {"tBaseAIImmediateTap"});
     return true;
 }
 
@@ -66,7 +59,7 @@ std::unique_ptr<iWaiter> createWaiter(tWaiterMode mode, const nKvBroker100::tGUI
                 waiter = std::make_unique<tBlockingWaiter>(device, engine, deadline, status);
                 return;
         }
-        nSylRLP100::raise(status, nSylRLP100::kStatusValueOutsideTable, kUnit, __LINE__);
+        raise(status, kStatusInconsistent);
     });
     return waiter;
 }

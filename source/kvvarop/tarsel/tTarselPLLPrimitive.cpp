@@ -10,7 +10,6 @@ using namespace nSylRLP100::nTarsel;
 using nKvDiag100::tStatus2;
 
 namespace {
-constexpr i32 kNotLocked = -200245;
 constexpr u64 kLockTime = 2000;  // microseconds
 }  // namespace
 
@@ -36,7 +35,7 @@ void tTarselPLLPrimitive::lock(tStatus2& status) {
     map_.synchronize(&status);
     const auto isLocked = [&] { return map_.readField(kPLLLocked, &status) != 0; };
     if (!pollUntil(isLocked, kLockTime, kMicroseconds, status))
-        nSylRLP100::raise(status, kNotLocked, "tTarselPLLPrimitive", __LINE__);
+        raise(status, kStatusPLLNotLocked);
 }
 
 void tTarselPLLPrimitive::unlock(tStatus2& status) {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "kvvarop/tBasePLLPrimitive.h"
-#include "kvvarorlp/tTarsel.h"
+#include "kvvarorlp/registers/tTarsel.h"
 
 namespace nSylP100 {
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "kvvarorlp/tTarselInterruptDispatcher.h"
-#include "kvvarorlp/tTarselSylvar.h"
+#include "kvvarorlp/interrupts/tTarselInterruptDispatcher.h"
+#include "kvvarorlp/registers/tTarselSylvar.h"
 
 namespace nSylP100 {
 

@@ -13,8 +13,6 @@ using nKvDiag100::tStatus2;
 
 namespace {
 
-constexpr std::string_view kUnit = "tChildDeviceGUIDList";
-constexpr i32 kNoGUID = -50104;
 constexpr tDeviceClassFilter kChildClasses[] = {tDeviceClassFilter("qad "), tDeviceClassFilter("dxev")};
 
 tGUID getGUID(const iDevice& device, i32* code) {
@@ -25,7 +23,7 @@ tGUID getGUID(const iDevice& device, i32* code) {
     if (buffer.size() >= kOffset + sizeof guid)
         std::memcpy(&guid, buffer.data() + kOffset, sizeof guid);
     else
-        setCode(code, kNoGUID);
+        setCode(code, kStatusNotInitialized);
     return guid;
 }
 
@@ -36,7 +34,7 @@ tChildDeviceGUIDList::tChildDeviceGUIDList(iDevice& parent, tStatus2& status)
     if (status.code < 0)
         return;
     if (tree_ == nullptr) {
-        nSylRLP100::raise(status, nSylRLP100::kStatusValueOutsideTable, kUnit, __LINE__);
+        raise(status, kStatusInconsistent);
         return;
     }
     lock_.reset(syncOpen({.kind = kSyncLock}, &status.code));

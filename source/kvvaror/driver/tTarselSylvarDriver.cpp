@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "kvvaror/tPool.h"
+#include "kvvaror/pools/tPool.h"
 
 namespace nSylR100 {
 
@@ -10,13 +10,6 @@ using namespace nSylRLP100;
 using nKvRt100::iControlParameterBlock;
 using nKvRt100::tGeneralIdentifier;
 using nKvRt100::tGUIDIdentifier;
-
-namespace {
-constexpr std::string_view kUnit = "tTarselSylvarDriver";
-constexpr i32 kUnknownControl = -50256;
-constexpr i32 kNoDevice = -50300;
-constexpr i32 kNotInThisMode = -200324;
-}  // namespace
 
 // ---- Life cycle
 
@@ -48,7 +41,7 @@ void tTarselSylvarDriver::findDevice(tStatus2& status) {
     iDeviceTree* const tree = iDeviceTree::getDeviceTree();
     node_ = tree != nullptr ? tree->findNode(deviceID_, &status.code) : nullptr;
     if (node_ == nullptr)
-        return raise(status, kNoDevice, kUnit, __LINE__);
+        return raise(status, kStatusNoSuchDevice);
     productID_ = node_->getAttribute(2, &status.code);
     deviceInfo_ = {.simulated = node_->getTag(2, &status.code) == kTagSimulated,
                    .busTag = node_->getTag(1, &status.code)};
@@ -82,7 +75,7 @@ struct tTarselSylvarDriver::tControl {
     template <void (tTarselSylvarDriver::*kAction)(tStatus2&)>
     static void runUnlessReleased(tTarselSylvarDriver& driver, iControlParameterBlock*, tStatus2& status) {
         if (driver.isReleased_)
-            raise(status, kNotInThisMode, kUnit, __LINE__);
+            raise(status, kStatusNotInThisMode);
         else
             (driver.*kAction)(status);
     }
@@ -122,12 +115,12 @@ void tTarselSylvarDriver::control(u32 code, iControlParameterBlock*, iControlPar
         return;
     const auto found = std::ranges::find(kControls, code, &tControl::code);
     if (found == kControls.end())
-        return raise(status, kUnknownControl, kUnit, __LINE__);
+        return raise(status, kStatusNotSupported);
     if (found->answerSize != tControl::kNoAnswer) {
         if (out == nullptr)
-            return raise(status, kStatusObjectMissing, kUnit, __LINE__);
+            return raise(status, kStatusObjectMissing);
         if (out->getSize() < static_cast<u32>(found->answerSize))
-            return raise(status, kStatusValueOutsideTable, kUnit, __LINE__);
+            return raise(status, kStatusInconsistent);
     }
     found->handle(*this, out, status);
 }
@@ -145,7 +138,7 @@ void tTarselSylvarDriver::enterReleasedMode(tStatus2& status) {
     if (isReleased_)
         return;
     if (registrar_ == nullptr)
-        return raise(status, kStatusObjectMissing, kUnit, __LINE__);
+        return raise(status, kStatusObjectMissing);
     const tGUIDIdentifier device(deviceGUID_);
     poolRoot_->reserveResource(device, nullptr, status);
     if (status.code < 0)
@@ -180,11 +173,11 @@ void tTarselSylvarDriver::removeReleasedPlaceholder() {
 
 void tTarselSylvarDriver::reserveRouting(tStatus2& status) {
     if (board_ == nullptr)
-        return raise(status, kNotInThisMode, kUnit, __LINE__);
+        return raise(status, kStatusNotInThisMode);
     if (isRoutingReserved_)
         return;
     if (registrar_ == nullptr)
-        return raise(status, kStatusObjectMissing, kUnit, __LINE__);
+        return raise(status, kStatusObjectMissing);
     registrar_->reserveRouting(deviceGUID_, status);
     isRoutingReserved_ = status.code >= 0;
 }
@@ -193,7 +186,7 @@ void tTarselSylvarDriver::releaseRouting(tStatus2& status) {
     if (!isRoutingReserved_)
         return;
     if (registrar_ == nullptr)
-        return raise(status, kStatusObjectMissing, kUnit, __LINE__);
+        return raise(status, kStatusObjectMissing);
     registrar_->releaseRouting(deviceGUID_, status);
     isRoutingReserved_ = status.code < 0;
 }
@@ -202,7 +195,7 @@ void tTarselSylvarDriver::reserveDevice(tStatus2& status) {
     if (isDeviceReserved_)
         return;
     if (poolRoot_ == nullptr)
-        return raise(status, kStatusObjectMissing, kUnit, __LINE__);
+        return raise(status, kStatusObjectMissing);
     poolRoot_->reserveResource(tGUIDIdentifier(deviceGUID_), nullptr, status);
     isDeviceReserved_ = status.code >= 0;
 }
@@ -217,7 +210,7 @@ void tTarselSylvarDriver::releaseDevice(tStatus2& status) {
 
 u32 tTarselSylvarDriver::getProductID(tStatus2& status) {
     if (productID_ == 0)
-        raise(status, kNotInThisMode, kUnit, __LINE__);
+        raise(status, kStatusNotInThisMode);
     return productID_;
 }
 

@@ -1,5 +1,5 @@
 #include "kvvaror/driver/tTarselSylvarDriver.h"
-#include "kvvaror/tPool.h"
+#include "kvvaror/pools/tPool.h"
 
 // The board's objects and pools, from their making to their end.
 namespace nSylR100 {

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "kvroute2p/routing.h"
-#include "kvvarorlp/tTarsel.h"
-#include "kvvarorlp/tTarselSylvar.h"
+#include "kvvarorlp/registers/tTarsel.h"
+#include "kvvarorlp/registers/tTarselSylvar.h"
 
 namespace nSylR100 {
 

@@ -4,6 +4,8 @@
 #include <functional>
 #include <numeric>
 
+#include "kvdiagp/statusHelpers.h"
+
 namespace nSylR100 {
 
 tTarselLineFilterIdentifier::tTarselLineFilterIdentifier() {
@@ -23,7 +25,7 @@ void tTarselLineFilterIdentifier::setFilter(u32 line, u32 lineGroup, u32 filter,
     const u32 first = lineGroup == 0 ? 0 : kPFILines;
     const u32 count = lineGroup == 0 ? kPFILines : kLines - kPFILines;
     if (line >= count) {
-        status.setStatusCode(-50150, "sylrp", "tTarselLineFilterIdentifier", __LINE__);
+        raise(status, kStatusInconsistent);
         return;
     }
     filters_[first + line] = filter;

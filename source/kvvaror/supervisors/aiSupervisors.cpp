@@ -25,8 +25,7 @@ void tBaseAIDeviceFIFOSupervisor::applySettings(tBaseAIDeviceFIFO& fifo, tStatus
     const u32 width =
         settings_.sampleWidth == 0 ? tBaseAIDeviceFIFO::kSampleSizeOfDevice : settings_.sampleWidth;
     if (width != tBaseAIDeviceFIFO::kSampleSizeOfDevice && width != sizeof(u16))
-        return nSylRLP100::raise(status, nSylRLP100::kStatusValueOutsideTable, kAIDeviceFIFOTraits.unit,
-                                 __LINE__);
+        return raise(status, kStatusInconsistent, {kAIDeviceFIFOTraits.unit});
     fifo.settings.customDataLevel = settings_.customLevel;
     fifo.settings.usesDualLevels = settings_.dualLevel != 0;
     fifo.settings.mode = settings_.fifoMode;
@@ -88,8 +87,7 @@ bool tBaseAIScanningFrontEndSupervisor::controlOwn(u32 code, iControlParameterBl
 
     nSylP100::tAIChannelEntry* const channel = getPrimitive()->changeChannel(index);
     if (channel == nullptr) {
-        nSylRLP100::raise(status, nSylRLP100::kStatusValueOutsideTable, kAIScanningFrontEndTraits.unit,
-                          __LINE__);
+        raise(status, kStatusInconsistent, {kAIScanningFrontEndTraits.unit});
     } else if (code == kSetRange) {
         channel->range = range;
     } else {

@@ -5,7 +5,6 @@
 namespace nSylR100 {
 
 using nKvDiag100::tStatus2;
-using nSylRLP100::raise;
 using nSylRLP100::runMerged;
 
 namespace {
@@ -39,7 +38,7 @@ void hand(const tAIImmediateTapSettings& from, tBaseAIImmediateDMATap& tap, tSta
     if (mode == tWaitMode::kPoll || mode == tWaitMode::kInterrupt || mode == tWaitMode::kYield)
         tap.settings.waitMode = mode;
     else
-        raise(status, nSylRLP100::kStatusValueOutsideTable, "tAIImmediateDMATapSupervisor", 190);
+        raise(status, kStatusInconsistent, {"tAIImmediateDMATapSupervisor", 190});
 }
 
 void cancel(tBaseAIImmediateTap& tap, tStatus2&) {
@@ -108,8 +107,7 @@ u32 tBaseAIImmediateTapSupervisor<Tap>::read(u32 scans, u32 timeout, void* buffe
 
 template <class Tap>
 u32 tBaseAIImmediateTapSupervisor<Tap>::getAvailableSamples(tStatus2& status) {
-    constexpr i32 kStatusNotBuffered = -200455;
-    raise(status, kStatusNotBuffered, "tBaseAIImmediateTapSupervisor", 318);
+    raise(status, kStatusNotBuffered, {"tBaseAIImmediateTapSupervisor", 318});
     return 0;
 }
 

@@ -72,9 +72,8 @@ void tBaseAIWFNSCSupervisor::waitForNextSampleClock(tStatus2& status) {
 }
 
 void tBaseAIWFNSCSupervisor::checkWait(tStatus2& status) const {
-    constexpr i32 kStatusNotCommitted = -200475;
     if (tracker_.getState() < nKvRtkit100::kSupStateCommitted)
-        nSylRLP100::raise(status, kStatusNotCommitted, kAIWFNSCTraits.unit, 88);
+        raise(status, kStatusNotCommitted, {kAIWFNSCTraits.unit, 88});
 }
 
 void tBaseAIWFNSCSupervisor::wait(tStatus2& status) {

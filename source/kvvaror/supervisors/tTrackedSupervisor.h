@@ -44,7 +44,7 @@ class tTrackedSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
             return;
         const auto* const block = nKvBroker100::castTo<const Settings>(&settings);
         if (block == nullptr)
-            return setCode(&status.code, nSylRLP100::kStatusWrongClass);
+            return setCode(&status.code, kStatusWrongClass);
         if (tryAllocate(&status.code, [&] { settings_ = *block; }))
             acceptSettings();
         if (getPrimitive() != nullptr && status.code >= 0)
@@ -94,7 +94,7 @@ class tTrackedSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
             isCancelled_ = false;
         nKvRtkit100::tAutoController<Primitive>(kTraits.operations, code, getPrimitive(), tracker_, status);
         if (status.code >= 0 && !controlOwn(code, in, out, status) && !tracker_.canControl(code))
-            nSylRLP100::raise(status, kStatusControlRefused, kTraits.unit, kTraits.refusalLine);
+            raise(status, kStatusNotSupported, {kTraits.unit, kTraits.refusalLine});
     }
     void requestCancel(tStatus2& status) final {
         if (status.code < 0)
@@ -111,14 +111,12 @@ class tTrackedSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
     // For supervisors that are linked to this one. Null, with an error, while nothing is reserved.
     Primitive* getPrimitive(tStatus2& status) const {
         if (getPrimitive() == nullptr)
-            nSylRLP100::raise(status, nSylRLP100::kStatusObjectMissing, kTraits.unit, __LINE__);
+            raise(status, kStatusObjectMissing, {kTraits.unit});
         return getPrimitive();
     }
 
   protected:
     Primitive* const& getPrimitive() const { return primitive_.get(); }
-
-    static constexpr i32 kStatusControlRefused = -50256, kStatusCancelled = -88709;
 
     // New settings have come; there may be no primitive yet.
     virtual void acceptSettings() {}
@@ -133,7 +131,7 @@ class tTrackedSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
     // Whoever was woken before his work was done says so.
     void checkCancelled(tStatus2& status) const {
         if (isCancelled_)
-            nSylRLP100::raise(status, kStatusCancelled, kTraits.unit, __LINE__);
+            raise(status, kStatusCancelled, {kTraits.unit});
     }
 
     Settings settings_;

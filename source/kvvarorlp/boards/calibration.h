@@ -1,6 +1,6 @@
 #pragma once
 
-#include "kvvarorlp/boardDescriptor.h"
+#include "kvvarorlp/boards/boardDescriptor.h"
 
 // EEPROMs and calibration of every model.
 namespace nSylRLP100::nBoards {

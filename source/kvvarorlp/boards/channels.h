@@ -1,6 +1,6 @@
 #pragma once
 
-#include "kvvarorlp/boardDescriptor.h"
+#include "kvvarorlp/boards/boardDescriptor.h"
 
 // Digital lines and physical channels of every model.
 namespace nSylRLP100::nBoards {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "kvvarorlp/boardDescriptor.h"
+#include "kvvarorlp/boards/boardDescriptor.h"
 
 // Timebases, buses, filters and fixed answers, by generation.
 namespace nSylRLP100::nBoards {

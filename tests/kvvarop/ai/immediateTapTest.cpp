@@ -4,12 +4,12 @@
 
 #include "kvdiagp/description.h"
 #include "kvhostp/tWorker.h"
+#include "support/times.h"
 #include "tAIRig.h"
 
 namespace nSylP100 {
 namespace {
 
-constexpr u64 kMillisecond = 1'000'000;
 const nKvBroker100::tGUID kDevice(std::array<u32, 4>{1, 2, 3, 4});
 
 const nSylRLP100::tAIRecord& getRecord(u32 scanCountOffset) {

@@ -1,11 +1,10 @@
 #include "kvvarop/ai/tBaseAIDMATap.h"
 #include "kvvarop/ai/tBaseAIInterruptTap.h"
+#include "support/times.h"
 #include "tAIRig.h"
 
 namespace nSylP100 {
 namespace {
-
-constexpr u64 kMillisecond = 1'000'000;
 
 class DMATap : public tAIRig, public nKvBufD100::iDMATransferCoordinator {
   protected:

@@ -1,11 +1,10 @@
 #include "kvdiagp/description.h"
 #include "kvhostp/iThread.h"
+#include "support/times.h"
 #include "tSimulatedAI.h"
 
 namespace nSylP100 {
 namespace {
-
-constexpr u64 kMillisecond = 1'000'000;
 
 using tWaitMode = tBaseAIImmediateDMATap::tWaitMode;
 

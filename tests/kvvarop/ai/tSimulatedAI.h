@@ -8,7 +8,7 @@
 #include "kvhostp/iDMAChannel.h"
 #include "kvhostp/tPlatformClock.h"
 #include "kvvarop/ai/tarsel/tTarselSylvarAISubsystem.h"
-#include "kvvarorlp/productIDs.h"
+#include "kvvarorlp/boards/productIDs.h"
 #include "simulation/tBoard.h"
 
 namespace nSylP100 {

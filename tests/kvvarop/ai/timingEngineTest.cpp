@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "kvhostp/tRegisterFile.h"
+#include "kvhostp/simulatedBus/tRegisterFile.h"
 #include "kvhostp/tTestDevice.h"
 #include "kvrtp/scheduler.h"
 #include "kvvarop/ai/tarsel/tTarselAITimingControllerPrimitive.h"

@@ -3,8 +3,8 @@
 
 #include "kvhostp/iSync.h"
 #include "kvhostp/iThread.h"
+#include "kvhostp/simulatedBus/tRegisterFile.h"
 #include "kvhostp/tPlatformClock.h"
-#include "kvhostp/tRegisterFile.h"
 #include "kvvarop/tTestBoard.h"
 
 namespace {

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "kvvarop/ai/tAITimingEngine.h"
-#include "kvvarorlp/tTarselHelper.h"
-#include "kvvarorlp/tTarselInterruptDispatcher.h"
+#include "kvvarorlp/interrupts/tTarselInterruptDispatcher.h"
+#include "kvvarorlp/registers/tTarselHelper.h"
 
 namespace nSylP100 {
 

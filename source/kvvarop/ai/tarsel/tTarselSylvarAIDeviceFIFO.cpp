@@ -106,12 +106,11 @@ void tTarselSylvarAIDeviceFIFO::clear(tStatus2& status) {
 }
 
 void tTarselSylvarAIDeviceFIFO::requestEmpty(bool on, tStatus2& status) {
-    constexpr i32 kStatusNotEmptied = -224609;
     constexpr u32 kTimeout = 30;
     board_.writeField(kEmptyAIFIFO, on, &status);
     if (!pollUntil([&] { return (board_.readField(kIsEmptying, &status) != 0) == on; }, kTimeout,
                    kMilliseconds, status))
-        nSylRLP100::raise(status, kStatusNotEmptied, "tTarselSylvarAIDeviceFIFO", __LINE__);
+        raise(status, kStatusFIFONotEmptied);
 }
 
 // ---- Levels

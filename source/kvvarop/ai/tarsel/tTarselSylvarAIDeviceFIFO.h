@@ -1,8 +1,8 @@
 #pragma once
 
 #include "kvvarop/ai/tBaseAIDeviceFIFO.h"
-#include "kvvarorlp/tTarselInterruptDispatcher.h"
-#include "kvvarorlp/tTarselSylvar.h"
+#include "kvvarorlp/interrupts/tTarselInterruptDispatcher.h"
+#include "kvvarorlp/registers/tTarselSylvar.h"
 
 namespace nSylP100 {
 

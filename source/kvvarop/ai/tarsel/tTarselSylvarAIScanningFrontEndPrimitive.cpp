@@ -4,18 +4,14 @@
 
 #include "kvrtkit/driverParameters.h"
 #include "kvvarop/pollUntil.h"
-#include "kvvarorlp/boardLookups.h"
+#include "kvvarorlp/boards/boardLookups.h"
 
 namespace nSylP100 {
 
 using namespace nSylRLP100::nTarsel;
 using nKvDiag100::tStatus2;
-using nSylRLP100::raise;
 
 namespace {
-
-constexpr char kUnit[] = "tTarselSylvarAIScanningFrontEndPrimitive";
-constexpr i32 kStatusHardwareTimeout = -50400;
 
 // clang-format off
 constexpr tTarselInputs::tInternal kStandardInputs[] = {
@@ -104,7 +100,7 @@ void tTarselSylvarAIScanningFrontEndPrimitive::programChannel(const tAIChannelEn
     if (status.code < 0)
         return;
     if (entry.channel >= ranges_.size()) {
-        raise(status, nSylRLP100::kStatusValueOutsideTable, kUnit, __LINE__);
+        raise(status, kStatusInconsistent);
         return;
     }
     u16 gainCode = 0;
@@ -166,14 +162,14 @@ void tTarselSylvarAIScanningFrontEndPrimitive::waitForScanList(tStatus2& status)
     constexpr u32 kTimeout = 10;
     if (!pollUntil([&] { return board_.readField(kIsScanListBusy, &status) == 0; }, kTimeout, kMilliseconds,
                    status))
-        raise(status, kStatusHardwareTimeout, kUnit, __LINE__);
+        raise(status, kStatusHardwareTimeout);
 }
 
 void tTarselSylvarAIScanningFrontEndPrimitive::waitForMode(tStatus2& status) {
     constexpr u32 kTimeout = 300;
     if (!pollUntil([&] { return board_.readField(kIsInputModeBusy, &status) == 0; }, kTimeout, kMilliseconds,
                    status))
-        raise(status, kStatusHardwareTimeout, kUnit, __LINE__);
+        raise(status, kStatusHardwareTimeout);
 }
 
 }  // namespace nSylP100

@@ -4,9 +4,9 @@
 
 #include "kvvarop/ai/tBaseAIScanningFrontEndPrimitive.h"
 #include "kvvarop/tSettleTime.h"
-#include "kvvarorlp/boardDescriptor.h"
-#include "kvvarorlp/tTarsel.h"
-#include "kvvarorlp/tTarselSylvar.h"
+#include "kvvarorlp/boards/boardDescriptor.h"
+#include "kvvarorlp/registers/tTarsel.h"
+#include "kvvarorlp/registers/tTarselSylvar.h"
 
 namespace nSylP100 {
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "kvvarop/ai/tBaseAIADC.h"
-#include "kvvarorlp/tTarselInterruptDispatcher.h"
+#include "kvvarorlp/interrupts/tTarselInterruptDispatcher.h"
 
 namespace nSylP100 {
 

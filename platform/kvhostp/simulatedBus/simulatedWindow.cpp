@@ -1,0 +1,110 @@
+#include "kvhostp/simulatedBus/simulatedWindow.h"
+
+#include <array>
+#include <atomic>
+#include <deque>
+#include <mutex>
+
+#include "kvhostp/hostLog.h"
+#include "kvhostp/simulatedBus/tSimulatedBoard.h"
+#include "kvhostp/tPlatformClock.h"
+
+namespace nKvHostSim {
+
+namespace {
+
+constexpr u32 kSlots = 0x10000;
+
+// From the slot in an address (bits 32 to 47) to the window. Slot 0 stays empty.
+std::array<std::atomic<tSimulatedWindow*>, kSlots> windows;
+
+// Gives out the slot that has been free longest, so that a stale address seldom meets a new window.
+class tSlots {
+  public:
+    static tSlots& get() {
+        static tSlots& slots = *new tSlots;
+        return slots;
+    }
+
+    u32 take() {  // 0: none is free
+        const std::lock_guard lock(lock_);
+        if (neverUsed_ < kSlots)
+            return neverUsed_++;
+        if (free_.empty())
+            return 0;
+        const u32 slot = free_.front();
+        free_.pop_front();
+        return slot;
+    }
+
+    void giveBack(u32 slot) {
+        const std::lock_guard lock(lock_);
+        free_.push_back(slot);
+    }
+
+  private:
+    std::mutex lock_;
+    u32 neverUsed_ = 1;
+    std::deque<u32> free_;
+};
+
+u32 getMask(u32 width) {
+    return ~u32{0} >> (32 - width);
+}
+
+}  // namespace
+
+tSimulatedWindow::tSimulatedWindow(tSimulatedBoard& board, u32 space, i32* code)
+    : board_(board), space_(space), size_(board.getSizeOf(space)) {
+    if (hasFailed(code))
+        return;
+    slot_ = tSlots::get().take();
+    if (slot_ == 0)
+        setCode(code, kStatusNoMemory);
+    else
+        windows[slot_].store(this, std::memory_order_release);
+}
+
+tSimulatedWindow::~tSimulatedWindow() {
+    if (slot_ == 0)
+        return;
+    windows[slot_].store(nullptr, std::memory_order_release);
+    tSlots::get().giveBack(slot_);
+}
+
+std::uintptr_t tSimulatedWindow::getAddress() const {
+    return slot_ == 0 ? 0 : std::uintptr_t{1} << 63 | std::uintptr_t{slot_} << 32;
+}
+
+const tSimulatedWindow* tSimulatedWindow::find(std::uintptr_t address, u32 width) {
+    tPlatformClock::takeStep();
+    const tSimulatedWindow* window = windows[address >> 32 & (kSlots - 1)].load(std::memory_order_acquire);
+    if (window != nullptr && (address & 0xFFFFFFFF) + width / 8 <= window->size_)
+        return window;
+    _hostLogEvent("kvhostp", "simulatedWindow", 2, "no register there", "address 0x%zx, %u bits", address,
+                  width);
+    return nullptr;
+}
+
+u32 readWindow(std::uintptr_t address, u32 width) {
+    const tSimulatedWindow* window = tSimulatedWindow::find(address, width);
+    if (window == nullptr)
+        return getMask(width);
+    const tBoardChange change(window->board_);
+    const u32 offset = static_cast<u32>(address);
+    const u32 value = window->board_.read(window->space_, offset, width) & getMask(width);
+    window->board_.log({window->space_, offset, width, value, false, 0});
+    return value;
+}
+
+void writeWindow(std::uintptr_t address, u32 width, u32 value) {
+    const tSimulatedWindow* window = tSimulatedWindow::find(address, width);
+    if (window == nullptr)
+        return;
+    const tBoardChange change(window->board_);
+    const u32 offset = static_cast<u32>(address);
+    window->board_.write(window->space_, offset, width, value);
+    window->board_.log({window->space_, offset, width, value, true, 0});
+}
+
+}  // namespace nKvHostSim

@@ -1,0 +1,184 @@
+#include "kvhostp/simulatedBus/tDMAChannel.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <utility>
+
+#include "kvhostp/simulatedBus/tSimulatedBus.h"
+
+namespace nKvHostSim {
+
+namespace {
+
+constexpr u32 kBytesPerUnit = 0;
+constexpr u32 kNumber = 4;
+
+}  // namespace
+
+u32 tDMAChannel::tBlockEndpoint::get(u8* data, u32 bytes) {
+    const u32 given = std::min(bytes, block->getSize() - position);
+    if (given > 0)
+        std::memcpy(data, static_cast<const u8*>(block->getPointer()) + position, given);
+    position += given;
+    return given;
+}
+
+u32 tDMAChannel::getAttribute(u32 attribute, i32* code) const {
+    if (hasFailed(code))
+        return 0;
+    if (attribute == kNumber)
+        return number_;
+    const std::lock_guard lock(lock_);
+    if (attribute == kBytesPerUnit)
+        return bytesPerUnit_;
+    const auto found = attributes_.find(attribute);
+    return found != attributes_.end() ? found->second : 0;
+}
+
+void tDMAChannel::setAttribute(u32 attribute, u32 value, i32* code) {
+    if (hasFailed(code))
+        return;
+    const std::lock_guard lock(lock_);
+    if (attribute == kNumber || (attribute == kBytesPerUnit && value == 0))
+        setCode(code, kStatusInconsistent);
+    else if (attribute == kBytesPerUnit)
+        bytesPerUnit_ = value;
+    else
+        attributes_[attribute] = value;
+}
+
+// These choose how the hardware moves the bytes, which makes no difference here.
+void tDMAChannel::setEnumeratedAttribute(u32, u32, i32*) {}
+
+void tDMAChannel::set(tMemBlockReferenceBase& block, i32* code) {
+    if (hasFailed(code))
+        return;
+    bus_.change([&] {
+        blockEndpoint_.block = &block;
+        blockEndpoint_.position = 0;
+        endpoint_ = &blockEndpoint_;
+    });
+}
+
+void tDMAChannel::setEndpoint(iDMAEndpoint* endpoint, i32* code) {
+    if (endpoint != nullptr && hasFailed(code))
+        return;
+    bus_.change([&] { endpoint_ = endpoint; });
+}
+
+void tDMAChannel::control(u32 operation, i32* code) {
+    if (operation == kDMAStart) {
+        if (hasFailed(code))
+            return;
+        bus_.change([&] {
+            if (endpoint_ == nullptr) {
+                setCode(code, kStatusObjectMissing);
+                return;
+            }
+            {
+                const std::lock_guard lock(lock_);
+                isReportDue_ = false;
+            }
+            blockEndpoint_.position = 0;
+            moved_ = 0;
+            isComplete_ = false;
+            isRunning_ = true;
+            noteCompletion();
+            swallow();
+        });
+    } else if (operation == kDMAStop) {
+        bus_.change([&] { isRunning_ = false; });
+    } else if (operation == kDMARelease) {
+        bus_.change([&] {
+            isRunning_ = false;
+            endpoint_ = nullptr;
+        });
+        const std::lock_guard lock(lock_);
+        bytesPerUnit_ = 1;
+        attributes_.clear();
+        observer_ = nullptr;
+        isReportDue_ = false;
+    } else {
+        setCode(code, kStatusInconsistent);
+    }
+}
+
+void tDMAChannel::poll(i32* code) {
+    if (hasFailed(code))
+        return;
+    bus_.change([&] {
+        noteCompletion();
+        swallow();
+    });
+}
+
+u64 tDMAChannel::getTransferCount(i32* code) const {
+    return hasFailed(code) ? 0 : moved_ / bytesPerUnit_;
+}
+
+void tDMAChannel::registerObserver(u32 kind, iDMATransferCompleteObserver& observer, i32* code) {
+    if (hasFailed(code))
+        return;
+    if (kind != kDMATransferComplete) {
+        setCode(code, kStatusInconsistent);
+        return;
+    }
+    const std::lock_guard lock(lock_);
+    observer_ = &observer;
+}
+
+void tDMAChannel::unregisterObserver(u32 kind, i32* code) {
+    if (kind != kDMATransferComplete) {
+        setCode(code, kStatusInconsistent);
+        return;
+    }
+    const std::lock_guard lock(lock_);
+    observer_ = nullptr;
+}
+
+u32 tDMAChannel::put(const u8* data, u32 bytes) {
+    return isRunning_ && endpoint_ != nullptr ? noteMoved(endpoint_->put(data, bytes)) : 0;
+}
+
+u32 tDMAChannel::get(u8* data, u32 bytes) {
+    return isRunning_ && endpoint_ != nullptr ? noteMoved(endpoint_->get(data, bytes)) : 0;
+}
+
+u32 tDMAChannel::noteMoved(u32 bytes) {
+    moved_ += bytes;
+    noteCompletion();
+    return bytes;
+}
+
+void tDMAChannel::noteCompletion() {
+    if (isComplete_ || !isRunning_ || endpoint_ == nullptr || !endpoint_->isComplete())
+        return;
+    isComplete_ = true;
+    const std::lock_guard lock(lock_);
+    isReportDue_ = true;
+    bus_.noteCompleted(number_);
+}
+
+// Without a board nobody asks for what is to go out.
+void tDMAChannel::swallow() {
+    if (bus_.hasBoard())
+        return;
+    std::array<u8, 4096> buffer;
+    const bool isBlock = endpoint_ == &blockEndpoint_;
+    u32 left = 0x10000;
+    while (left > 0) {
+        const u32 bytes = get(buffer.data(), buffer.size());
+        if (bytes == 0)
+            return;
+        left -= isBlock ? 0 : std::min(left, bytes);
+    }
+}
+
+void tDMAChannel::reportCompletion() {
+    const std::lock_guard lock(lock_);
+    if (std::exchange(isReportDue_, false) && observer_ != nullptr)
+        observer_->onTransferComplete();
+}
+
+}  // namespace nKvHostSim

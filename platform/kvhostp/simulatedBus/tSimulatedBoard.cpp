@@ -1,0 +1,73 @@
+#include "kvhostp/simulatedBus/tSimulatedBoard.h"
+
+#include <utility>
+
+#include "kvhostp/simulatedBus/tSimulatedBus.h"
+#include "kvhostp/tPlatformClock.h"
+
+namespace nKvHostSim {
+
+tBoardChange::tBoardChange(tSimulatedBoard& board) : board_(board) {
+    board_.lock_.lock();
+    const u64 now = tPlatformClock::now();
+    if (now != board_.present_)  // else the last change has left the board at this very time
+        board_.advanceTo(now);
+}
+
+tBoardChange::~tBoardChange() {
+    const u64 nextEvent = board_.advance(board_.present_);
+    tSimulatedBus* bus = board_.bus_;
+    const u32 completed = bus != nullptr ? bus->noteBoard(nextEvent) : 0;
+    board_.lock_.unlock();
+    if (completed != 0)
+        bus->reportCompleted(completed);
+}
+
+tSimulatedBoard::~tSimulatedBoard() = default;
+
+void tSimulatedBoard::setLogging(bool on) {
+    const std::lock_guard lock(lock_);
+    isLogging_ = on;
+}
+
+std::vector<tRegisterAccess> tSimulatedBoard::takeLog() {
+    const std::lock_guard lock(lock_);
+    return std::exchange(log_, {});
+}
+
+u32 tSimulatedBoard::getSpaceSize(u32) const {
+    return 0x10000;
+}
+
+tBoardChange tSimulatedBoard::change() {
+    return tBoardChange(*this);
+}
+
+u32 tSimulatedBoard::giveToChannel(u32 channel, const void* data, u32 bytes) {
+    tDMAChannel* target = bus_ != nullptr ? bus_->getDMAChannel(channel) : nullptr;
+    return target != nullptr ? target->put(static_cast<const u8*>(data), bytes) : 0;
+}
+
+u32 tSimulatedBoard::takeFromChannel(u32 channel, void* data, u32 bytes) {
+    tDMAChannel* source = bus_ != nullptr ? bus_->getDMAChannel(channel) : nullptr;
+    return source != nullptr ? source->get(static_cast<u8*>(data), bytes) : 0;
+}
+
+u32 tSimulatedBoard::getSizeOf(u32 space) {
+    const std::lock_guard lock(lock_);
+    return getSpaceSize(space);
+}
+
+u64 tSimulatedBoard::advanceTo(u64 now) {
+    present_ = now;
+    return advance(now);
+}
+
+void tSimulatedBoard::log(tRegisterAccess access) {
+    if (!isLogging_)
+        return;
+    access.time = present_;
+    log_.push_back(access);
+}
+
+}  // namespace nKvHostSim

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "kvvarorlp/boards/boardDescriptor.h"
+
+// Look-ups in the records of a board. Ranges are compared by value.
+namespace nSylRLP100 {
+
+// What the front end is told to see this range: -50150 for one that it lacks, -223749 for none; the codes are
+// left alone then.
+void findRangeCodes(const tAIFrontEndCaps& frontEnd, const tScaledRange* range, u16& gainCode, u16& auxCode,
+                    nKvDiag100::tStatus2& status);
+
+// The front end's own record of the range; &kNoRange with the same codes, or on an error status.
+const tScaledRange* findSupportedRange(const tAIFrontEndCaps& frontEnd, const tScaledRange* range,
+                                       nKvDiag100::tStatus2& status);
+
+// An analog input by name, whatever its letter case. Null without an error when there is none.
+const tPhysicalChannelEntry* findPhysicalChannelRecord(const tPhysicalChannelDescriptor& channels,
+                                                       std::u16string_view name,
+                                                       const nKvDiag100::tStatus2& status);
+
+// Null for a terminal that is not on the connector.
+const tPinRecord* findPinRecord(std::span<const tPinRecord> pins, i32 terminal);
+
+// The coefficients accepted for an input range, for an output mode. Null without an error when there are
+// none; a board without calibration ranges gives -50004.
+const tCalRanges::tRangeEntry* findCalRangeEntry(const tCalRanges* ranges, const tScaledRange* range,
+                                                 nKvDiag100::tStatus2& status);
+const tCalRanges::tModeEntry* findCalRangeEntryById(const tCalRanges* ranges, i32 id,
+                                                    nKvDiag100::tStatus2& status);
+
+}  // namespace nSylRLP100

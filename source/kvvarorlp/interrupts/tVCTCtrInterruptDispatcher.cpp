@@ -1,0 +1,52 @@
+#include "kvvarorlp/interrupts/tVCTCtrInterruptDispatcher.h"
+
+namespace nKvVct100 {
+namespace {
+
+// Generic fields of a counter.
+constexpr u32 kStoredCountEnable = 23;
+constexpr u32 kStoredCountInterrupt = 25;
+constexpr u32 kAcknowledgeTerminalCount = 53;
+constexpr u32 kTerminalCountEnable = 55;
+constexpr u32 kFormerStoredCountEnable = 56;
+constexpr u32 kIsTerminalCountPending = 67;
+
+}  // namespace
+
+u32 tVCTCtrInterruptDispatcher::handlePrimary(u32 counter) {
+    nKvDiag100::tStatus2 own;
+    u32 answer = 0;
+    if (isEnabled_[kindA(counter)] && hasHandler(kindA(counter)) &&
+        registers_.read(counter, kIsTerminalCountPending, own) != 0) {
+        answer = callPrimary(kindA(counter));
+        if (answer != 0)
+            registers_.write(counter, kAcknowledgeTerminalCount, 1, false, own);
+    } else if (hasHandler(kindB(counter))) {
+        answer = callPrimary(kindB(counter));
+    }
+    return answer == 2 ? 2 : 1;
+}
+
+void tVCTCtrInterruptDispatcher::switchSource(u32 source, bool on, nKvDiag100::tStatus2& status) {
+    const u32 counter = source % 2;
+    if (source == kindA(counter)) {
+        registers_.write(counter, kTerminalCountEnable, on, false, status);
+    } else {
+        registers_.write(counter, kStoredCountEnable, on, false, status);
+        registers_.write(counter, kStoredCountInterrupt, on, false, status);
+        registers_.write(counter, kFormerStoredCountEnable, 0, false, status);
+    }
+    noteSwitched(source, on);
+}
+
+void tVCTCtrInterruptDispatcher::setHandlers(u32 source, nKvRtkit100::iInterruptHandler* primary,
+                                             nKvRtkit100::iSecondaryInterruptHandler* secondary) {
+    nSylRLP100::runDropped([&](nKvDiag100::tStatus2& own) {
+        if (primary != nullptr)
+            attachHandler(source, primary, secondary, own);
+        else
+            detachHandler(source, own);
+    });
+}
+
+}  // namespace nKvVct100
