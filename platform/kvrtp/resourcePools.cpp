@@ -15,36 +15,27 @@ std::unique_ptr<iResourceIdentifier> cloneIdentifier(const iResourceIdentifier& 
     return nKvBroker100::takeAs<iResourceIdentifier>(identifier.clone(&status.code), &status.code);
 }
 
-// Clones of a request's chain, linked as the originals were.
-class tKeptChain {
-  public:
-    tKeptChain(const iResourceIdentifier* first, nKvDiag100::tStatus2& status) {
-        for (; first != nullptr && status.code >= 0; first = first->getNextIdentifier()) {
-            auto copy = cloneIdentifier(*first, status);
-            iResourceIdentifier* const next = copy.get();
-            if (!tryAllocate(&status.code, [&] { identifiers_.push_back(std::move(copy)); }))
-                return;
-            if (identifiers_.size() > 1)
-                identifiers_.end()[-2]->setNextIdentifier(next);
-        }
-    }
-    iResourceIdentifier* getFirst() const {
-        return identifiers_.empty() ? nullptr : identifiers_.front().get();
-    }
-    bool isEqual(const iResourceIdentifier* other) const {
-        for (const auto& own : identifiers_) {
-            if (other == nullptr || own->equalTo(*other) == 0)
-                return false;
-            other = other->getNextIdentifier();
-        }
-        return other == nullptr;
-    }
-
-  private:
-    std::vector<std::unique_ptr<iResourceIdentifier>> identifiers_;
-};
-
 }  // namespace
+
+tKeptChain::tKeptChain(const iResourceIdentifier* first, nKvDiag100::tStatus2& status) {
+    for (; first != nullptr && status.code >= 0; first = first->getNextIdentifier()) {
+        auto copy = cloneIdentifier(*first, status);
+        iResourceIdentifier* const next = copy.get();
+        if (!tryAllocate(&status.code, [&] { identifiers_.push_back(std::move(copy)); }))
+            return;
+        if (identifiers_.size() > 1)
+            identifiers_.end()[-2]->setNextIdentifier(next);
+    }
+}
+
+bool tKeptChain::isEqual(const iResourceIdentifier* other) const {
+    for (const auto& own : identifiers_) {
+        if (other == nullptr || own->equalTo(*other) == 0)
+            return false;
+        other = other->getNextIdentifier();
+    }
+    return other == nullptr;
+}
 
 void iLeafResourcePool::addResource(const iResourceIdentifier&, iResourcePool*,
                                     nKvDiag100::tStatus2& status) {

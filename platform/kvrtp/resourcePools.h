@@ -12,6 +12,21 @@ namespace nKvRt100 {
 
 class iRuntimeFacade;
 
+// Clones of a request's chain, linked as the originals were: what a holder has asked for stays as it was.
+class tKeptChain {
+  public:
+    tKeptChain() = default;
+    tKeptChain(const iResourceIdentifier* first, nKvDiag100::tStatus2& status);
+
+    iResourceIdentifier* getFirst() const {
+        return identifiers_.empty() ? nullptr : identifiers_.front().get();
+    }
+    bool isEqual(const iResourceIdentifier* other) const;
+
+  private:
+    std::vector<std::unique_ptr<iResourceIdentifier>> identifiers_;
+};
+
 // Decides who gets a primitive. The identifier is the chain behind the one under which the pool is filed,
 // null when nothing follows.
 class iReservationStrategy {

@@ -20,7 +20,7 @@ class iReserver {
 
 // Takes a primitive out of its pool. Null always comes with an error.
 template <class Primitive>
-Primitive* reserveTyped(const nKvRt100::tGeneralIdentifier& identifier, nKvRt100::iRuntimeFacade* runtime,
+Primitive* reserveTyped(const nKvRt100::iResourceIdentifier& identifier, nKvRt100::iRuntimeFacade* runtime,
                         nKvDiag100::tStatus2& status) {
     nKvRt100::tResourcePool& root = *nKvRt100::tResourcePool::instance(status);
     nKvRt100::iResourcePool* const pool = root.reserveResource(identifier, runtime, status);
@@ -41,23 +41,25 @@ Primitive* reserveTyped(const nKvRt100::tGeneralIdentifier& identifier, nKvRt100
 template <class Primitive>
 class tSingularReserver : public iReserver {
   public:
-    // Both are read at each reserve.
+    // Both are read at each reserve, the identifier with all that is chained behind it: lines, filters.
     tSingularReserver(const nKvRt100::tGeneralIdentifier& identifier,
                       nKvRt100::iRuntimeFacade* const& runtime)
         : wanted_(identifier), runtime_(runtime) {}
 
     void reserve(nKvDiag100::tStatus2& status) override {
+        if (primitive_ != nullptr)
+            return raise(status, kStatusHeldByOther);
         // The settings may name another primitive before this one is given back.
-        if (status.code < 0 || !tryAllocate(&status.code, [this] { held_ = wanted_; }))
-            return;
-        setPrimitive(reserveTyped<Primitive>(held_, runtime_, status));
+        held_ = nKvRt100::tKeptChain(&wanted_, status);
+        if (status.code >= 0)
+            setPrimitive(reserveTyped<Primitive>(*held_.getFirst(), runtime_, status));
     }
     void release(nKvDiag100::tStatus2& status) override {
         if (primitive_ == nullptr)
             return;
         setPrimitive(nullptr);
         nSylRLP100::runMerged(status, [this](auto& own) {
-            nKvRt100::tResourcePool::instance(own)->releaseResource(held_, runtime_, own);
+            nKvRt100::tResourcePool::instance(own)->releaseResource(*held_.getFirst(), runtime_, own);
         });
     }
 
@@ -80,7 +82,7 @@ class tSingularReserver : public iReserver {
 
     const nKvRt100::tGeneralIdentifier& wanted_;
     nKvRt100::iRuntimeFacade* const& runtime_;
-    nKvRt100::tGeneralIdentifier held_;
+    nKvRt100::tKeptChain held_;
     std::mutex mutex_;
     Primitive* primitive_ = nullptr;
 };

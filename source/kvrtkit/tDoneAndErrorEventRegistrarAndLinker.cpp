@@ -1,5 +1,7 @@
 #include "kvrtkit/tDoneAndErrorEventRegistrarAndLinker.h"
 
+#include <utility>
+
 namespace nKvRtkit100 {
 
 using nKvDiag100::tStatus2;
@@ -21,21 +23,24 @@ void tDoneAndErrorEventRegistrar::findStream(tStatus2& status) {
 }
 
 void tDoneAndErrorEventRegistrar::reserve(tStatus2& status) {
+    if (status.code < 0)
+        return;
     for (std::size_t i = 0; i < isWanted_.size() && status.code >= 0; ++i) {
-        if (!isWanted_[i])
+        if (!isWanted_[i] || registeredWith_[i] != nullptr)
             continue;
+        if (stream_ == nullptr)
+            return raise(status, kStatusObjectMissing);
         stream_->registerAction(kKinds[i], status);
-        isRegistered_[i] = status.code >= 0;
+        if (status.code >= 0)
+            registeredWith_[i] = stream_;
     }
-    nSylRLP100::undoOnError(status, [this](tStatus2& own) { release(own); });
+    undoOnError(status, [this](tStatus2& own) { release(own); });
 }
 
 void tDoneAndErrorEventRegistrar::release(tStatus2& status) {
-    for (std::size_t i = 0; i < isWanted_.size(); ++i) {
-        if (isRegistered_[i])
-            nSylRLP100::runMerged(status, [&](tStatus2& own) { stream_->unregisterAction(kKinds[i], own); });
-        isRegistered_[i] = false;
-    }
+    for (std::size_t i = 0; i < registeredWith_.size(); ++i)
+        if (iSoftwareActionStreamWritable* const stream = std::exchange(registeredWith_[i], nullptr))
+            runMerged(status, [&](tStatus2& own) { stream->unregisterAction(kKinds[i], own); });
 }
 
 }  // namespace nKvRtkit100

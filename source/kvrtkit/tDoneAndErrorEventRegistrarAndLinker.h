@@ -13,19 +13,22 @@ class tDoneAndErrorEventRegistrar : public iReserver {
   public:
     explicit tDoneAndErrorEventRegistrar(nKvRt100::iRuntimeFacade* const& runtime) : runtime_(runtime) {}
 
+    // Before reserve: asks the runtime for the task's stream.
+    void findStream(nKvDiag100::tStatus2& status);
+    nKvRt110::iSoftwareActionStreamWritable* getStream() const { return stream_; }
     void want(bool doneEvents, bool errorEvents) { isWanted_ = {doneEvents, errorEvents}; }
 
     void reserve(nKvDiag100::tStatus2& status) override;
     void release(nKvDiag100::tStatus2& status) override;
 
   protected:
-    void findStream(nKvDiag100::tStatus2& status);
-
     nKvRt110::iSoftwareActionStreamWritable* stream_ = nullptr;
 
   private:
     nKvRt100::iRuntimeFacade* const& runtime_;
-    std::array<bool, 2> isWanted_{}, isRegistered_{};  // done, error
+    std::array<bool, 2> isWanted_{};  // done, error
+    // Where each kind is registered. A task can lose its links while it is still reserved.
+    std::array<nKvRt110::iSoftwareActionStreamWritable*, 2> registeredWith_{};
 };
 
 // Besides, hands the task's event stream to the client that posts them.

@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "kelm/kelm.h"
 #include "kvbufp/registerClasses.h"
 #include "kvdiagp/registerClasses.h"
 #include "kvhostp/win32.h"
@@ -16,6 +17,7 @@ const tModuleImage& getModuleImage() {
         .fileName = "sylrp.dll",
         .construct =
             [] {
+                nKelm100::installLibraries();
                 nKvDiag100::registerClasses();
                 nKvRt100::registerClasses();
                 nKvBufR100::registerClasses();

@@ -172,11 +172,16 @@ struct tTestPool : nKvRt100::iLeafResourcePool, nKvRt120::iTypeSafeResource<tMot
     using iTypeSafeResource::iTypeSafeResource;
     u32 isReserved(tStatus2&) override { return strategy.holder; }
     u32 reserve(nKvRt100::iResourceIdentifier* next, tStatus2& status) override {
+        if (const auto* const masked = nKvBroker100::castTo<nKvRt100::tMaskedIdentifier>(next))
+            lines |= masked->getMask();
         return strategy.reserve(next, status);
     }
     void release(nKvRt100::iResourceIdentifier* next, tStatus2& status) override {
+        if (const auto* const masked = nKvBroker100::castTo<nKvRt100::tMaskedIdentifier>(next))
+            lines &= ~masked->getMask();
         strategy.release(next, status);
     }
+    u32 lines = 0;
     nKvRt100::tExclusiveReservationStrategy strategy;
 };
 
@@ -190,6 +195,8 @@ TEST(SingularReserver, GivesBackWhatItTookWhateverTheSettingsSayNow) {
     root.addResource(tGeneralIdentifier(device, "empty", 0), &empty, status);
 
     tGeneralIdentifier wanted(device, "motor", 0);
+    nKvRt100::tMaskedIdentifier lines(0x30);
+    wanted.setNextIdentifier(&lines);
     nKvRt100::iRuntimeFacade* const runtime = nullptr;
     tSingularReserver<tMotor> reserver(wanted, runtime);
     reserver.reserve(status);
@@ -197,8 +204,15 @@ TEST(SingularReserver, GivesBackWhatItTookWhateverTheSettingsSayNow) {
     tStatus2 second;
     EXPECT_EQ(reserveTyped<tMotor>(wanted, runtime, second), nullptr);
     EXPECT_EQ(second.code, -50103);
+    EXPECT_EQ(pool.lines, 0x30u);
     wanted.setName("empty", status);
+    lines = nKvRt100::tMaskedIdentifier(0x01);
+    second.clear();
+    reserver.reserve(second);
+    EXPECT_EQ(second.code, -50103);
+    EXPECT_EQ(reserver.get(), &motor) << "a refusal leaves what is held";
     reserver.release(status);
+    EXPECT_EQ(pool.lines, 0u);
     EXPECT_EQ(reserver.get(), nullptr);
     EXPECT_EQ(pool.strategy.holder, 0u);
     EXPECT_EQ(status.code, 0);
@@ -263,12 +277,17 @@ TEST(EventRegistrar, UnregistersWhatItHasRegistered) {
     EXPECT_EQ(poster.stream, &stream);
     events.want(false, false);  // new settings meanwhile
     events.unlinkResource(status);
+    events.unlink(status);  // new links that fail
     events.release(status);
     EXPECT_EQ(stream.registrations, (std::array<i32, 3>{}));
     EXPECT_EQ(poster.stream, nullptr);
     EXPECT_EQ(status.code, 0);
 
     events.want(true, true);
+    events.reserve(status);
+    EXPECT_EQ(status.code, -50004);
+    status.clear();
+    events.link(map, status);
     stream.refused = nKvRt110::kActionStatus;
     events.reserve(status);
     EXPECT_EQ(status.code, kFailure);

@@ -20,10 +20,11 @@ constexpr i32 kFailure = static_cast<i32>(0x80004005), kNotFound = static_cast<i
 
 class ConfigurationStore : public testing::Test {
   protected:
-    ~ConfigurationStore() override {
+    ConfigurationStore() {
         nKvHostSim::removeLibrary(kStore);
         nKvHostSim::removeLibrary(kUtilities);
     }
+    ~ConfigurationStore() override { nKelm100::installLibraries(); }
 
     // What the module gets that asks for the first time.
     static i32 ask(const char16_t* hostName = nullptr) {

@@ -5,6 +5,7 @@
 #include "kvbrokerp/broker.h"
 #include "kvhostp/hostLog.h"
 #include "kvhostp/win32.h"
+#include "kvvaror/configurationStore.h"
 #include "kvvaror/version.h"
 #include "kvvarorlp/tModuleWide.h"
 #include "package/classNames.h"
@@ -46,6 +47,7 @@ TEST(Module, LoadsAndLeavesNothing) {
         EXPECT_EQ(takeEvents(), (std::vector<u32>{0, 2}));
         EXPECT_FALSE(getModuleClassNames().empty());
         EXPECT_NE(nSylRLP100::tModuleWide<nSylR100::tNetworkVersion>::get(), nullptr);
+        EXPECT_TRUE(nSylR100::getConfigurationStore(0, nullptr, nullptr));
         unloadModule(module);
         EXPECT_EQ(takeEvents(), (std::vector<u32>{3, 1}));
         EXPECT_TRUE(getModuleClassNames().empty());

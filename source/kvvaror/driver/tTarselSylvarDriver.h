@@ -26,13 +26,6 @@ class tTarselSylvarDriver final : public nKvRt100::iDriver {
     void control(u32 code, nKvRt100::iControlParameterBlock* in, nKvRt100::iControlParameterBlock* out,
                  nKvDiag100::tStatus2& status) override;
 
-  private:
-    using tThis = tTarselSylvarDriver;
-    struct tControl;
-    struct tResource;
-    static const std::array<tControl, 13> kControls;
-    static const std::array<tResource, 10> kResources;
-
     // The board's objects, each on those before it.
     struct tBoard {
         struct tFiledPool {
@@ -47,6 +40,11 @@ class tTarselSylvarDriver final : public nKvRt100::iDriver {
         std::unique_ptr<nKvBufD100::tHostDMAReservationStrategy> dmaStrategy;
         std::vector<tFiledPool> pools;
     };
+
+  private:
+    using tThis = tTarselSylvarDriver;
+    struct tControl;
+    static const std::array<tControl, 13> kControls;
 
     void build(nKvDiag100::tStatus2& status);
     void findDevice(nKvDiag100::tStatus2& status);

@@ -11,7 +11,9 @@ using nKvRt100::iResourcePool;
 
 namespace {
 
-u32 one(const tBoardDescriptor&) {
+using tTarselObjects = tTarselSylvarDriver::tBoard;
+
+u32 one(const tTarselObjects&) {
     return 1;
 }
 
@@ -21,37 +23,39 @@ std::unique_ptr<iResourcePool> makePool(Primitive* primitive, tStatus2& status) 
 }
 
 template <auto kPrimitive>
-std::unique_ptr<iResourcePool> poolAI(tTarselSylvarDevice& device, u32, tStatus2& status) {
-    return makePool((*device.ai.*kPrimitive).get(), status);
+std::unique_ptr<iResourcePool> poolAI(tTarselObjects& board, u32, tStatus2& status) {
+    return makePool((*board.device->ai.*kPrimitive).get(), status);
 }
 
-std::unique_ptr<iResourcePool> poolAISubsystem(tTarselSylvarDevice& device, u32, tStatus2& status) {
-    return makePool<tBaseAISubsystem>(device.ai.get(), status);
+std::unique_ptr<iResourcePool> poolAISubsystem(tTarselObjects& board, u32, tStatus2& status) {
+    return makePool<tBaseAISubsystem>(board.device->ai.get(), status);
 }
 
-}  // namespace
-
-// Supervisors, experts and stored tasks ask for a resource by this name and its number, 0 to count - 1.
-struct tTarselSylvarDriver::tResource {
+// Supervisors, experts and stored tasks ask for a resource by its name and number. A row files `count` pools
+// from the number `first` on; rows of one name share out the numbers.
+struct tTarselResource {
     std::string_view name;
-    u32 (*count)(const tBoardDescriptor& descriptor);
-    std::unique_ptr<iResourcePool> (*makePool)(tTarselSylvarDevice& device, u32 number, tStatus2& status);
+    u32 first;
+    u32 (*count)(const tTarselObjects& board);
+    std::unique_ptr<iResourcePool> (*makePool)(tTarselObjects& board, u32 number, tStatus2& status);
 };
 
 // clang-format off
-constexpr std::array<tTarselSylvarDriver::tResource, 10> tTarselSylvarDriver::kResources{{
-    {"AIADC",              one, poolAI<&tBaseAISubsystem::converter>},
-    {"AIDeviceFIFO",       one, poolAI<&tBaseAISubsystem::fifo>},
-    {"AIDMATap",           one, poolAI<&tBaseAISubsystem::dmaTap>},
-    {"AIImmediateTap",     one, poolAI<&tBaseAISubsystem::immediateTap>},
-    {"AIImmediateDMATap",  one, poolAI<&tBaseAISubsystem::singlePointTap>},
-    {"AIInterruptTap",     one, poolAI<&tBaseAISubsystem::interruptTap>},
-    {"AIScanningFrontEnd", one, poolAI<&tBaseAISubsystem::frontEnd>},
-    {"AISubsystem",        one, poolAISubsystem},
-    {"AITimingController", one, poolAI<&tBaseAISubsystem::engine>},
-    {"AIWFNSCPrimitive",   one, poolAI<&tBaseAISubsystem::sampleClockWait>},
-}};
+constexpr tTarselResource kResources[] = {
+    {"AIADC",              0, one, poolAI<&tBaseAISubsystem::converter>},
+    {"AIDeviceFIFO",       0, one, poolAI<&tBaseAISubsystem::fifo>},
+    {"AIDMATap",           0, one, poolAI<&tBaseAISubsystem::dmaTap>},
+    {"AIImmediateTap",     0, one, poolAI<&tBaseAISubsystem::immediateTap>},
+    {"AIImmediateDMATap",  0, one, poolAI<&tBaseAISubsystem::singlePointTap>},
+    {"AIInterruptTap",     0, one, poolAI<&tBaseAISubsystem::interruptTap>},
+    {"AIScanningFrontEnd", 0, one, poolAI<&tBaseAISubsystem::frontEnd>},
+    {"AISubsystem",        0, one, poolAISubsystem},
+    {"AITimingController", 0, one, poolAI<&tBaseAISubsystem::engine>},
+    {"AIWFNSCPrimitive",   0, one, poolAI<&tBaseAISubsystem::sampleClockWait>},
+};
 // clang-format on
+
+}  // namespace
 
 // A board that did not come up whole goes again at once.
 void tTarselSylvarDriver::createResources(tStatus2& status) {
@@ -84,10 +88,10 @@ void tTarselSylvarDriver::createRoutables(tBoard& board, tStatus2& status) {
 }
 
 void tTarselSylvarDriver::createPools(tBoard& board, tStatus2& status) {
-    for (const tResource& resource : kResources) {
-        const u32 count = resource.count(*board.device->descriptor);
-        for (u32 number = 0; number < count && status.code >= 0; ++number) {
-            auto pool = resource.makePool(*board.device, number, status);
+    for (const tTarselResource& resource : kResources) {
+        const u32 end = status.code >= 0 ? resource.first + resource.count(board) : 0;
+        for (u32 number = resource.first; number < end && status.code >= 0; ++number) {
+            auto pool = resource.makePool(board, number, status);
             tryAllocate(&status.code, [&] {
                 board.pools.push_back({{deviceGUID_, resource.name, number}, std::move(pool)});
             });
