@@ -2,6 +2,7 @@
 
 #include "kvhostp/hostMemory.h"
 #include "kvhostp/win32.h"
+#include "kvvaror/localHost.h"
 #include "kvvarorlp/tModuleWide.h"
 
 namespace nSylR100 {
@@ -40,24 +41,34 @@ i32 initializeConfigurationStore() {
 }
 
 IkelmObjectEZPtr getConfigurationStore(u32 flags, const char16_t* hostName, i32* result) {
-    constexpr i32 kFailure = static_cast<i32>(0x80004005);
     tConfigurationStoreLibraries* const libraries = tStore::get();
     if (libraries != nullptr) {
         const tRecursiveLockGuard guard(libraries->lock);
         loadConfigurationStore(*libraries);
     }
     IkelmObject* delivered = nullptr;
-    i32 own = kFailure;
+    i32 own = nKelm100::kResultFailure;
     if (libraries != nullptr && libraries->getConfiguration != nullptr)
         own = libraries->getConfiguration(hostName, flags, &delivered);
-    const IkelmObjectEZPtr configuration(delivered);
-    if (delivered != nullptr)
-        delivered->release();
-    else if (own >= 0)
-        own = kFailure;
+    if (delivered == nullptr && own >= 0)
+        own = nKelm100::kResultFailure;
     if (result != nullptr)
         *result = own;
-    return configuration;
+    return IkelmObjectEZPtr::adopt(delivered);
+}
+
+IkelmObjectEZPtr openStore(const char16_t* hostName, u32 flags, nKvDiag100::tStatus2& status) {
+    constexpr u32 kModuleOpenFlag = 64;
+    initializeConfigurationStore();
+    if (status.code < 0)
+        return {};
+    i32 result = 0;
+    const IkelmObjectEZPtr store = getConfigurationStore(
+        flags | kModuleOpenFlag, isLocalHostNameWide(hostName, status) ? nullptr : hostName, &result);
+    if (result >= 0)
+        return store;
+    status.code = result;
+    return {};
 }
 
 void appendSharedSystemPath(std::string& path, nKvDiag100::tStatus2& status) {

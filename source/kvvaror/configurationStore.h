@@ -23,6 +23,9 @@ i32 initializeConfigurationStore();
 // The root of a host's store; null is this machine. Without it the result, which may be null, is negative.
 IkelmObjectEZPtr getConfigurationStore(u32 flags, const char16_t* hostName, i32* result);
 
+// Both in one, as the module's users want it. Any local name is this machine; the store's result is the code.
+IkelmObjectEZPtr openStore(const char16_t* hostName, u32 flags, nKvDiag100::tStatus2& status);
+
 void appendSharedSystemPath(std::string& path, nKvDiag100::tStatus2& status);
 void appendDriverSystemPath(std::string& path, nKvDiag100::tStatus2& status);
 
