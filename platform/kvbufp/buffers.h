@@ -24,12 +24,31 @@ class iBufferWriteablePrimitiveSupervisor : public virtual nKvRt100::iPrimitiveS
     virtual iBufferWriteable* getBufferWriteable(nKvDiag100::tStatus2& status) = 0;
 };
 
+// The buffer of an output stream, seen from the board; called as that of an input stream is.
+template <class T>
+class iBufferReadable {
+  public:
+    virtual ~iBufferReadable() = default;
+    virtual u32 getTransferableBytes(nKvDiag100::tStatus2& status) = 0;  // waiting
+    virtual void reportEnd(const nKvDiag100::tStatus2& finalStatus, nKvDiag100::tStatus2& status) = 0;
+    // Offers the target up to so many bytes and answers how many it took; the rest stays. Fewer than asked
+    // for give warning 50400. Works before the run too, so that a FIFO can be filled for it.
+    virtual u32 transfer(nKvSerial100::iWriteable<T>* target, u32 bytes, nKvDiag100::tStatus2& status) = 0;
+};
+
+template <class T>
+class iBufferReadablePrimitiveSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
+  public:
+    // The same object from initialize to the supervisor's destruction.
+    virtual iBufferReadable<T>* getBufferReadable(nKvDiag100::tStatus2& status) = 0;
+};
+
 }  // namespace nKvBufR100
 
 namespace nKvBuf100 {
 
-// How a read waits: looking all the time, giving way between two looks, sleeping between them, or until the
-// buffer signals.
+// How a read or write waits: looking all the time, giving way between two looks, sleeping between them, or
+// until the buffer signals.
 enum class tBehavior : u32 { poll = 1, yield = 2, sleep = 3, wait = 4 };
 
 }  // namespace nKvBuf100

@@ -57,8 +57,7 @@ bool tDMATapPrimitiveSupervisor::hasChannel(tStatus2& status) const {
 
 void tDMATransferCoordinatorPrimitiveSupervisor::link(nKvRt100::iPrimitiveSupervisorMap& map,
                                                       tStatus2& status) {
-    stream_ = find<nKvBufR100::tBufferInputStreamKernelModeSupervisor>(
-        settings_.getKernelModeStreamPrimitiveID(), map, status);
+    stream_ = find<nKvBufR100::tStreamBufferOwner>(settings_.getKernelModeStreamPrimitiveID(), map, status);
     tap_ = find<iDMAChannelSupervisor>(settings_.getDMATapPrimitiveID(), map, status);
 }
 

@@ -4,7 +4,7 @@
 #include "kvbufp/tDMATransferCoordinator.h"
 
 namespace nKvBufR100 {
-class tBufferInputStreamKernelModeSupervisor;
+class tStreamBufferOwner;
 }
 
 namespace nKvBufD100 {
@@ -47,7 +47,7 @@ class tDMATransferCoordinatorPrimitiveSupervisor final
     void stop() override { coordinator_.stop(); }
     void uncommit() override { coordinator_.unbind(); }
 
-    nKvBufR100::tBufferInputStreamKernelModeSupervisor* stream_ = nullptr;
+    nKvBufR100::tStreamBufferOwner* stream_ = nullptr;
     iDMAChannelSupervisor* tap_ = nullptr;
     tDMATransferCoordinator coordinator_;
 };

@@ -6,11 +6,15 @@
 namespace nKvBufR100 {
 
 void registerClasses() {
-    static const std::array<nKvBroker100::tClassImplementation, 8> rows{{
+    static const std::array<nKvBroker100::tClassImplementation, 12> rows{{
         KV_CLASS(nKvBufR100::tBufferInputStreamUserModeSettings),
         KV_CLASS(nKvBufR100::tBufferInputStreamUserModeSupervisor),
         KV_CLASS(nKvBufR100::tBufferInputStreamKernelModeSettings),
         KV_CLASS(nKvBufR100::tBufferInputStreamKernelModeSupervisor),
+        KV_CLASS(nKvBufR100::tBufferOutputStreamUserModeSettings),
+        KV_CLASS(nKvBufR100::tBufferOutputStreamUserModeSupervisor),
+        KV_CLASS(nKvBufR100::tBufferOutputStreamKernelModeSettings),
+        KV_CLASS(nKvBufR100::tBufferOutputStreamKernelModeSupervisor),
         KV_CLASS(nKvBufD100::tDMATapPrimitiveSettings),
         KV_CLASS(nKvBufD100::tDMATapPrimitiveSupervisor),
         KV_CLASS(nKvBufD100::tDMATransferCoordinatorPrimitiveSettingsEx),

@@ -14,4 +14,15 @@ class iReadable {
     virtual void close(nKvDiag100::tStatus2& status) = 0;
 };
 
+template <class T>
+class iWriteable {
+  public:
+    virtual ~iWriteable() = default;
+    virtual u32 write(const T* source, u32 count, nKvDiag100::tStatus2& status) = 0;  // count written
+    virtual u32 getWriteableCount(nKvDiag100::tStatus2& status) = 0;                  // 0: not known
+    virtual void flush(nKvDiag100::tStatus2& status) = 0;
+    virtual bool isClosed(nKvDiag100::tStatus2& status) = 0;
+    virtual void close(nKvDiag100::tStatus2& status) = 0;
+};
+
 }  // namespace nKvSerial100

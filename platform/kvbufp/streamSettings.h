@@ -49,15 +49,47 @@ class tBufferInputStreamUserModeSettings
     const char* getSupervisorClassName() const { return "nKvBufR100::tBufferInputStreamUserModeSupervisor"; }
 };
 
-class tBufferInputStreamKernelModeSettings
-    : public tListedSettings<tBufferInputStreamKernelModeSettings, nKvRt100::tPrimitiveSettings> {
+class tBufferOutputStreamUserModeSettings
+    : public tListedSettings<tBufferOutputStreamUserModeSettings, tBufferStreamUserModeSettings> {
+    // clang-format off
+    KV_SETTING(u32, IsRegenerationFromMainBufferAllowed,       0)
+    KV_SETTING(u32, UseOnlyOnboardMemory,                      0)  // kept, as the next
+    KV_SETTING(u32, DeviceFIFOTransferRequestConditionInBytes, 0)
+    KV_SETTING(u32, SampleAggregatesProducedPrimitiveID,       nKvRt100::kNoPrimitiveID)  // who counts them,
+    KV_SETTING(u32, SampleAggregatesProducedControlCode,       0)                         // and how it is asked
+    // clang-format on
+
+  public:
+    static auto listFields(auto& r) {
+        return fields(r.IsRegenerationFromMainBufferAllowed_, r.UseOnlyOnboardMemory_,
+                      r.DeviceFIFOTransferRequestConditionInBytes_, r.SampleAggregatesProducedPrimitiveID_,
+                      r.SampleAggregatesProducedControlCode_);
+    }
+    const char* getSupervisorClassName() const { return "nKvBufR100::tBufferOutputStreamUserModeSupervisor"; }
+};
+
+template <class Block>
+class tBufferStreamKernelModeSettings : public tListedSettings<Block, nKvRt100::tPrimitiveSettings> {
     KV_SETTING(u32, AccessorDeployment, 1)  // kept, as the next
     KV_SETTING(std::string, BufferUpdaterDispatcherName, {})
 
   public:
     static auto listFields(auto& r) { return fields(r.AccessorDeployment_, r.BufferUpdaterDispatcherName_); }
+};
+
+class tBufferInputStreamKernelModeSettings
+    : public tBufferStreamKernelModeSettings<tBufferInputStreamKernelModeSettings> {
+  public:
     const char* getSupervisorClassName() const {
         return "nKvBufR100::tBufferInputStreamKernelModeSupervisor";
+    }
+};
+
+class tBufferOutputStreamKernelModeSettings
+    : public tBufferStreamKernelModeSettings<tBufferOutputStreamKernelModeSettings> {
+  public:
+    const char* getSupervisorClassName() const {
+        return "nKvBufR100::tBufferOutputStreamKernelModeSupervisor";
     }
 };
 

@@ -10,24 +10,31 @@ using nKvDiag100::tStatus2;
 
 }  // namespace
 
-void tBufferInputStreamUserModeSupervisor::initialize(const nKvRt100::iPrimitiveSettings& settings,
-                                                      nKvRt100::iRuntimeFacade* runtime, tStatus2& status) {
-    deploy(settings, status);
+template <class Settings, class BoardSide>
+void tUserModeSupervisor<Settings, BoardSide>::initialize(const nKvRt100::iPrimitiveSettings& settings,
+                                                          nKvRt100::iRuntimeFacade* runtime,
+                                                          tStatus2& status) {
+    this->deploy(settings, status);
+    runtime_ = runtime;
     using tEvents = nKvRt110::iSoftwareActionStreamWritable;
     if (status.code >= 0)
         events_ = nKvBroker100::castTo<tEvents>(
             runtime->getService(nKvBroker100::staticGetClass<tEvents>(), status));
 }
 
-void tBufferInputStreamUserModeSupervisor::link(nKvRt100::iPrimitiveSupervisorMap& map, tStatus2& status) {
-    boardSide_ = find<tBufferInputStreamKernelModeSupervisor>(settings_.getKernelPrimitiveID(), map, status);
+template <class Settings, class BoardSide>
+void tUserModeSupervisor<Settings, BoardSide>::link(nKvRt100::iPrimitiveSupervisorMap& map,
+                                                    tStatus2& status) {
+    boardSide_ = this->template find<BoardSide>(settings_.getKernelPrimitiveID(), map, status);
 }
 
-void tBufferInputStreamUserModeSupervisor::unlink(tStatus2&) {
+template <class Settings, class BoardSide>
+void tUserModeSupervisor<Settings, BoardSide>::unlink(tStatus2&) {
     boardSide_ = nullptr;
 }
 
-void tBufferInputStreamUserModeSupervisor::reserveResource(tStatus2& status) {
+template <class Settings, class BoardSide>
+void tUserModeSupervisor<Settings, BoardSide>::reserveResource(tStatus2& status) {
     open(status);
     if (status.code < 0 || events_ == nullptr || settings_.getIsEventMessagingEnabled() == 0)
         return;
@@ -36,7 +43,8 @@ void tBufferInputStreamUserModeSupervisor::reserveResource(tStatus2& status) {
     areEventsRegistered_ = true;
 }
 
-void tBufferInputStreamUserModeSupervisor::releaseResource(tStatus2& status) {
+template <class Settings, class BoardSide>
+void tUserModeSupervisor<Settings, BoardSide>::releaseResource(tStatus2& status) {
     close();
     if (!areEventsRegistered_)
         return;
@@ -45,7 +53,8 @@ void tBufferInputStreamUserModeSupervisor::releaseResource(tStatus2& status) {
     areEventsRegistered_ = false;
 }
 
-void tBufferInputStreamUserModeSupervisor::linkResource(tStatus2& status) {
+template <class Settings, class BoardSide>
+void tUserModeSupervisor<Settings, BoardSide>::linkResource(tStatus2& status) {
     if (status.code < 0)
         return;
     if (boardSide_ == nullptr) {
@@ -57,67 +66,87 @@ void tBufferInputStreamUserModeSupervisor::linkResource(tStatus2& status) {
     buffer_ = &boardSide_->getBuffer();
 }
 
-void tBufferInputStreamUserModeSupervisor::unlinkResource(tStatus2&) {
-    stop();
+template <class Settings, class BoardSide>
+void tUserModeSupervisor<Settings, BoardSide>::unlinkResource(tStatus2&) {
+    endRun();
     waitUntilTold();
     const std::lock_guard lock(bufferMutex_);
     buffer_ = nullptr;
 }
 
-void tBufferInputStreamUserModeSupervisor::requestCancel(tStatus2&) {
+template <class Settings, class BoardSide>
+void tUserModeSupervisor<Settings, BoardSide>::requestCancel(tStatus2&) {
     const std::lock_guard lock(bufferMutex_);
     if (buffer_ != nullptr)
         buffer_->cancel();
 }
 
-void tBufferInputStreamUserModeSupervisor::commit(tStatus2& status) {
-    stop();
+template <class Settings, class BoardSide>
+void tUserModeSupervisor<Settings, BoardSide>::commit(tStatus2& status) {
+    endRun();
     if (isLinked(status))
         buffer_->prepare(getRun(), status);
 }
 
-void tBufferInputStreamUserModeSupervisor::start(tStatus2& status) {
-    stop();
+template <class Settings, class BoardSide>
+void tUserModeSupervisor<Settings, BoardSide>::start(tStatus2& status) {
+    endRun();
     waitUntilTold();  // of the run before
     if (isLinked(status))
         buffer_->begin(getRun(), status);
 }
 
-void tBufferInputStreamUserModeSupervisor::stop() {
+template <class Settings, class BoardSide>
+void tUserModeSupervisor<Settings, BoardSide>::endRun() {
     if (buffer_ != nullptr)
         buffer_->stop();
 }
 
-void tBufferInputStreamUserModeSupervisor::uncommit() {
-    stop();
+template <class Settings, class BoardSide>
+void tUserModeSupervisor<Settings, BoardSide>::uncommit() {
+    endRun();
     if (buffer_ != nullptr)
         buffer_->free();
 }
 
-bool tBufferInputStreamUserModeSupervisor::isLinked(tStatus2& status) const {
+template <class Settings, class BoardSide>
+bool tUserModeSupervisor<Settings, BoardSide>::isLinked(tStatus2& status) const {
     if (buffer_ == nullptr)
         raise(status, kStatusObjectMissing);
     return buffer_ != nullptr;
 }
 
-tInputRun tBufferInputStreamUserModeSupervisor::getRun() {
-    const u64 total = settings_.getIsContinuous() != 0 ? 0 : settings_.getTotalSampleAggregatesToAcquire();
-    return {
+template <class Settings, class BoardSide>
+tStreamRun tUserModeSupervisor<Settings, BoardSide>::getRun() {
+    tStreamRun run{
         .aggregateSize = settings_.getSampleAggregateSizeInBytes(),
         .bufferSize = settings_.getMainBufferSizeInSampleAggregates(),
-        .total = total,
-        .isOverwritingAllowed = settings_.getIsOverwritingInMainBufferAllowed() != 0,
-        .isRecordAtEnd = total != 0 && settings_.getPreReferenceTriggerSampleAggregates() != 0,
-        .aggregatesPerSecond = settings_.getSampleAggregatesPerSecond(),
         .behavior = settings_.getBehavior(),
         .sleepTime = settings_.getSleepTime(),
         .endNotice = settings_.getIsEventMessagingEnabled() != 0 ? this : nullptr,
     };
+    describe(run);
+    return run;
 }
 
-void tBufferInputStreamUserModeSupervisor::tell() {
+template <class Settings, class BoardSide>
+void tUserModeSupervisor<Settings, BoardSide>::tell() {
     tStatus2 dropped;
     nKvRt110::postEnd(events_, buffer_->getFinalStatus(), dropped);
+}
+
+template class tUserModeSupervisor<tBufferInputStreamUserModeSettings,
+                                   tBufferInputStreamKernelModeSupervisor>;
+template class tUserModeSupervisor<tBufferOutputStreamUserModeSettings,
+                                   tBufferOutputStreamKernelModeSupervisor>;
+
+// ---- Input
+
+void tBufferInputStreamUserModeSupervisor::describe(tStreamRun& run) const {
+    run.total = settings_.getIsContinuous() != 0 ? 0 : settings_.getTotalSampleAggregatesToAcquire();
+    run.isOverwritingAllowed = settings_.getIsOverwritingInMainBufferAllowed() != 0;
+    run.isRecordAtEnd = run.total != 0 && settings_.getPreReferenceTriggerSampleAggregates() != 0;
+    run.aggregatesPerSecond = settings_.getSampleAggregatesPerSecond();
 }
 
 nKvStream100::iInputStream* tBufferInputStreamUserModeSupervisor::getInputStream(tStatus2& status) {
@@ -142,6 +171,48 @@ u32 tBufferInputStreamUserModeSupervisor::read(u32 samples, u32 timeout, void* b
 
 u32 tBufferInputStreamUserModeSupervisor::getAvailableSamples(tStatus2& status) {
     return status.code >= 0 && isLinked(status) ? buffer_->getReadableAggregates() : 0;
+}
+
+// ---- Output
+
+void tBufferOutputStreamUserModeSupervisor::describe(tStreamRun& run) const {
+    run.isOutput = true;
+    run.isRegenerating = settings_.getIsRegenerationFromMainBufferAllowed() != 0;
+}
+
+void tBufferOutputStreamUserModeSupervisor::stop() {
+    tUserModeSupervisor::stop();
+    if (buffer_ != nullptr)
+        buffer_->rewind();
+}
+
+nKvStream100::iOutputStream* tBufferOutputStreamUserModeSupervisor::getOutputStream(tStatus2& status) {
+    return status.code >= 0 ? this : nullptr;
+}
+
+u32 tBufferOutputStreamUserModeSupervisor::write(u32 samples, u32 timeout, const void* buffer, u32,
+                                                 tStatus2& status) {
+    if (status.code < 0 || !isLinked(status))
+        return 0;
+    return buffer_->write(samples, timeout, static_cast<const u8*>(buffer), status);
+}
+
+u32 tBufferOutputStreamUserModeSupervisor::getAvailableSpace(tStatus2& status) {
+    return status.code >= 0 && isLinked(status) ? buffer_->getWriteableAggregates() : 0;
+}
+
+// The answer is the count, then the code with which it was read.
+u64 tBufferOutputStreamUserModeSupervisor::getSampleAggregatesProduced(tStatus2& status) {
+    nKvRt100::tFixedSizeControlParameterBlock answer(sizeof(u64) + sizeof(i32), status);
+    runtime_->control({settings_.getSampleAggregatesProducedPrimitiveID(),
+                       settings_.getSampleAggregatesProducedControlCode()},
+                      nullptr, &answer, status);
+    if (status.code < 0)
+        return 0;
+    nKvRt100::tDelegatingControlParameterBlock reader(answer);
+    const u64 count = reader.readU64(&status.code);
+    raise(status, reader.readI32(&status.code));
+    return status.code >= 0 ? count : 0;
 }
 
 }  // namespace nKvBufR100

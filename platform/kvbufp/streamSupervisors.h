@@ -8,27 +8,41 @@
 
 namespace nKvBufR100 {
 
-// The board's side of an input stream: owns the buffer.
-class tBufferInputStreamKernelModeSupervisor final
-    : public tBufferSupervisor<tBufferInputStreamKernelModeSettings>,
-      public iBufferWriteablePrimitiveSupervisor {
+// ---- The board's side of a stream
+
+class tStreamBufferOwner : public virtual nKvBroker100::tObject {
   public:
-    iBufferWriteable* getBufferWriteable(nKvDiag100::tStatus2& status) override {
-        return status.code >= 0 ? &buffer_ : nullptr;
-    }
     tStreamBuffer& getBuffer() { return buffer_; }
 
   private:
     tStreamBuffer buffer_;
 };
 
-// The application's side of an input stream: says what a run is to be, begins it, reads, and tells of its
-// end.
-class tBufferInputStreamUserModeSupervisor final
-    : public tBufferSupervisor<tBufferInputStreamUserModeSettings>,
-      public nKvStream100::iInputStreamPrimitiveSupervisor,
-      private nKvStream100::iInputStream,
-      private tNotice {
+class tBufferInputStreamKernelModeSupervisor final
+    : public tBufferSupervisor<tBufferInputStreamKernelModeSettings>,
+      public iBufferWriteablePrimitiveSupervisor,
+      public tStreamBufferOwner {
+  public:
+    iBufferWriteable* getBufferWriteable(nKvDiag100::tStatus2& status) override {
+        return status.code >= 0 ? &getBuffer() : nullptr;
+    }
+};
+
+class tBufferOutputStreamKernelModeSupervisor final
+    : public tBufferSupervisor<tBufferOutputStreamKernelModeSettings>,
+      public iBufferReadablePrimitiveSupervisor<u8>,
+      public tStreamBufferOwner {
+  public:
+    iBufferReadable<u8>* getBufferReadable(nKvDiag100::tStatus2& status) override {
+        return status.code >= 0 ? &getBuffer() : nullptr;
+    }
+};
+
+// ---- The application's side
+
+// Says what a run is to be, begins it, and tells of its end.
+template <class Settings, class BoardSide>
+class tUserModeSupervisor : public tBufferSupervisor<Settings>, private tNotice {
   public:
     void initialize(const nKvRt100::iPrimitiveSettings& settings, nKvRt100::iRuntimeFacade* runtime,
                     nKvDiag100::tStatus2& status) override;
@@ -39,27 +53,67 @@ class tBufferInputStreamUserModeSupervisor final
     void releaseResource(nKvDiag100::tStatus2& status) override;
     void unlink(nKvDiag100::tStatus2& status) override;
     void requestCancel(nKvDiag100::tStatus2& status) override;
-    nKvStream100::iInputStream* getInputStream(nKvDiag100::tStatus2& status) override;
+
+  protected:
+    using tBufferSupervisor<Settings>::settings_;
+
+    virtual void describe(tStreamRun& run) const = 0;  // what depends on the direction
+    void stop() override { endRun(); }
+    bool isLinked(nKvDiag100::tStatus2& status) const;
+
+    nKvRt100::iRuntimeFacade* runtime_ = nullptr;
+    tStreamBuffer* buffer_ = nullptr;
 
   private:
     void commit(nKvDiag100::tStatus2& status) override;
     void start(nKvDiag100::tStatus2& status) override;
-    void stop() override;
     void uncommit() override;
 
-    u32 read(u32 samples, u32 timeout, void* buffer, const u8* mask, nKvStream100::iTimingListener* listener,
-             nKvDiag100::tStatus2& status) override;
-    u32 getAvailableSamples(nKvDiag100::tStatus2& status) override;
-
+    void endRun();
     void tell() override;
-    tInputRun getRun();
-    bool isLinked(nKvDiag100::tStatus2& status) const;
+    tStreamRun getRun();
 
     nKvRt110::iSoftwareActionStreamWritable* events_ = nullptr;
     bool areEventsRegistered_ = false;
-    tBufferInputStreamKernelModeSupervisor* boardSide_ = nullptr;
-    std::mutex bufferMutex_;  // a cancel comes at any time
-    tStreamBuffer* buffer_ = nullptr;
+    BoardSide* boardSide_ = nullptr;
+    std::mutex bufferMutex_;  // guards `buffer_` against a cancel, which comes at any time
+};
+
+extern template class tUserModeSupervisor<tBufferInputStreamUserModeSettings,
+                                          tBufferInputStreamKernelModeSupervisor>;
+extern template class tUserModeSupervisor<tBufferOutputStreamUserModeSettings,
+                                          tBufferOutputStreamKernelModeSupervisor>;
+
+class tBufferInputStreamUserModeSupervisor final
+    : public tUserModeSupervisor<tBufferInputStreamUserModeSettings, tBufferInputStreamKernelModeSupervisor>,
+      public nKvStream100::iInputStreamPrimitiveSupervisor,
+      private nKvStream100::iInputStream {
+  public:
+    nKvStream100::iInputStream* getInputStream(nKvDiag100::tStatus2& status) override;
+
+  private:
+    void describe(tStreamRun& run) const override;
+    u32 read(u32 samples, u32 timeout, void* buffer, const u8* mask, nKvStream100::iTimingListener* listener,
+             nKvDiag100::tStatus2& status) override;
+    u32 getAvailableSamples(nKvDiag100::tStatus2& status) override;
+};
+
+class tBufferOutputStreamUserModeSupervisor final
+    : public tUserModeSupervisor<tBufferOutputStreamUserModeSettings,
+                                 tBufferOutputStreamKernelModeSupervisor>,
+      public nKvStream100::iOutputStreamPrimitiveSupervisor,
+      private nKvStream100::iOutputStream {
+  public:
+    nKvStream100::iOutputStream* getOutputStream(nKvDiag100::tStatus2& status) override;
+    // What the board has put out, as the primitive that the settings name counts it.
+    u64 getSampleAggregatesProduced(nKvDiag100::tStatus2& status);
+
+  private:
+    void describe(tStreamRun& run) const override;
+    void stop() override;
+    u32 write(u32 samples, u32 timeout, const void* buffer, u32 reserved,
+              nKvDiag100::tStatus2& status) override;
+    u32 getAvailableSpace(nKvDiag100::tStatus2& status) override;
 };
 
 }  // namespace nKvBufR100

@@ -56,6 +56,7 @@ void tDMATransferCoordinator::start(const tTransfer& transfer, tStatus2& status)
     transfer_ = transfer;
     unit_ = std::max(unit, 1u);
     moved_ = 0;
+    isOutput_ = buffer_->isOutput();
     isComplete_ = false;
     isMoving_ = true;
 }
@@ -78,6 +79,8 @@ void tDMATransferCoordinator::reportEnd(const tStatus2& finalStatus, tStatus2& s
     if (!isMoving_)
         return;
     isMoving_ = false;
+    if (isOutput_)  // it goes on after its last byte has moved
+        return buffer_->reportEnd(finalStatus, status);
     if (isComplete_)
         return;
     isFetching_ = true;
@@ -134,7 +137,7 @@ void tDMATransferCoordinator::registerDataMovementCompleteObserver(
 u32 tDMATransferCoordinator::put(const u8* data, u32 bytes) {
     const std::lock_guard lock(mutex_);
     const u32 offered = bytes - bytes % unit_;
-    if (!isMoving_ || offered == 0)
+    if (!isMoving_ || isOutput_ || offered == 0)
         return 0;
     if (isComplete_)
         return transfer_.isRestDropped ? offered : 0;
@@ -163,7 +166,25 @@ void tDMATransferCoordinator::move(const u8* data, u32 bytes) {
     post();
 }
 
-// The total has moved. The stream shows its end when the observer knows.
+// Only the last unit of a total may be short.
+u32 tDMATransferCoordinator::get(u8* data, u32 bytes) {
+    const std::lock_guard lock(mutex_);
+    if (!isMoving_ || !isOutput_ || isComplete_)
+        return 0;
+    tStatus2 dropped;
+    const u32 possible = std::min(bytes, buffer_->getTransferableBytes(dropped));
+    const u64 left = transfer_.total - moved_;
+    const bool isLast = transfer_.total != 0 && left <= possible;
+    const u32 given = buffer_->get(data, isLast ? static_cast<u32>(left) : possible - possible % unit_);
+    moved_ += given;
+    if (isLast && given == left) {
+        isComplete_ = true;
+        post();
+    }
+    return given;
+}
+
+// The total has moved. An input shows its end when the observer knows.
 void tDMATransferCoordinator::tell() {
     iCoordinatorDataMovementCompleteObserver* observer = nullptr;
     {

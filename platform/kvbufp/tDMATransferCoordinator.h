@@ -19,8 +19,9 @@ struct tTransfer {
     bool isRestDropped = false;
 };
 
-// Moves what the board's DMA brings into a stream buffer. The board asks in whole transfer units; samples at
-// the end of a record that do not fill one are fetched through the readable when the end is reported.
+// Moves what the board's DMA brings into a stream buffer, or what it asks for out of one. The board asks in
+// whole transfer units; samples at the end of an input's record that do not fill one are fetched through the
+// readable when the end is reported.
 class tDMATransferCoordinator final : public iDMATransferCoordinator,
                                       private iDMAEndpoint,
                                       private nKvBufR100::tNotice {
@@ -44,7 +45,7 @@ class tDMATransferCoordinator final : public iDMATransferCoordinator,
   private:
     // Under the board's lock.
     u32 put(const u8* data, u32 bytes) override;
-    u32 get(u8*, u32) override { return 0; }
+    u32 get(u8* data, u32 bytes) override;
     bool isComplete() const override { return isComplete_; }
 
     void endMoving();
@@ -63,6 +64,7 @@ class tDMATransferCoordinator final : public iDMATransferCoordinator,
     tTransfer transfer_;
     u32 unit_ = 1;  // bytes that the board moves together
     u64 moved_ = 0;
+    bool isOutput_ = false;
     bool isMoving_ = false;
     bool isFetching_ = false;
     std::atomic<bool> isComplete_ = false;

@@ -28,7 +28,9 @@ u64 getBytes(u64 aggregates, u32 aggregateSize) {
 
 // DMA moves units of several bytes, which need not divide an aggregate. With this much in the ring, a full
 // one always holds a whole aggregate that can be read.
-u64 getRingSize(const tInputRun& run) {
+u64 getRingSize(const tStreamRun& run) {
+    if (run.isOutput)  // its length is the period of what regenerates
+        return getBytes(std::max(run.bufferSize, 1u), run.aggregateSize);
     constexpr u32 kBytes = 64, kAggregates = 2;
     const u64 record = run.isRecordAtEnd ? run.total : 0;
     const u64 least = std::max((kBytes + run.aggregateSize - 1) / run.aggregateSize, kAggregates);
@@ -55,7 +57,7 @@ tHostTimeAbsolute addPeriods(const tHostTimeAbsolute& time, u64 periods, f64 rat
 
 // ---- The stream's supervisor
 
-void tStreamBuffer::expect(const tInputRun& run) {
+void tStreamBuffer::expect(const tStreamRun& run) {
     const std::lock_guard lock(mutex_);
     if (run.aggregateSize != run_.aggregateSize) {
         ++cancels_;  // who reads counts in aggregates of the old size
@@ -66,27 +68,29 @@ void tStreamBuffer::expect(const tInputRun& run) {
     total_ = getBytes(run.total, run.aggregateSize);
 }
 
-void tStreamBuffer::prepare(const tInputRun& run, tStatus2& status) {
+void tStreamBuffer::prepare(const tStreamRun& run, tStatus2& status) {
     expect(run);
     allocate(run, status);
     const std::lock_guard lock(mutex_);
     phase_ = kIdle;
 }
 
-void tStreamBuffer::begin(const tInputRun& run, tStatus2& status) {
+void tStreamBuffer::begin(const tStreamRun& run, tStatus2& status) {
     expect(run);
     if (run.aggregateSize == 0 || getRingSize(run) != size_)
         allocate(run, status);
     if (status.code < 0)
         return;
     const std::lock_guard lock(mutex_);
-    written_ = read_ = 0;
-    isOvertaken_ = isChannelRefused_ = isCancelled_ = false;
+    if (!run.isOutput)
+        written_ = read_ = 0;
+    isOvertaken_ = isChannelRefused_ = isCancelled_ = isRewound_ = false;
+    isInUse_ = true;
     finalStatus_.clear();
     phase_ = kRunning;
 }
 
-void tStreamBuffer::allocate(const tInputRun& run, tStatus2& status) {
+void tStreamBuffer::allocate(const tStreamRun& run, tStatus2& status) {
     free();
     if (run.aggregateSize == 0)
         return raise(status, kStatusInconsistent);
@@ -112,8 +116,8 @@ void tStreamBuffer::free() {
     const std::lock_guard lock(mutex_);
     isCancelled_ = false;
     ring_.reset();
-    size_ = written_ = read_ = 0;
-    isOvertaken_ = false;
+    size_ = written_ = read_ = refusedBytes_ = 0;
+    isOvertaken_ = isInUse_ = isRewound_ = false;
 }
 
 void tStreamBuffer::cancel() {
@@ -142,10 +146,13 @@ void tStreamBuffer::end(const tStatus2& finalStatus) {
 
 // ---- The application
 
+u64 tStreamBuffer::getDeadline(u32 timeout) {
+    return timeout == kWaitForever ? tPlatformClock::kNever : tPlatformClock::now() + timeout * kMillisecond;
+}
+
 u32 tStreamBuffer::read(u32 aggregates, u32 timeout, u8* target, const u8* mask, tSampleTimes* times,
                         tStatus2& status) {
-    const u64 deadline =
-        timeout == kWaitForever ? tPlatformClock::kNever : tPlatformClock::now() + timeout * kMillisecond;
+    const u64 deadline = getDeadline(timeout);
     std::unique_lock lock(mutex_);
     const u32 cancels = cancels_;
     u32 done = 0;
@@ -173,7 +180,7 @@ u32 tStreamBuffer::read(u32 aggregates, u32 timeout, u8* target, const u8* mask,
             status.mergeStatus(finalStatus_);
             return done;
         }
-        if (taken == 0 && !awaitData(lock, aggregates - done, deadline)) {
+        if (taken == 0 && !awaitBoard(lock, aggregates - done, deadline)) {
             raise(status, kStatusTimeout);
             return done;
         }
@@ -220,9 +227,9 @@ void tStreamBuffer::pollChannel(std::unique_lock<std::mutex>& lock) {
     lock.lock();
 }
 
-// False when the time is over. A waiting reader is woken for all that it still wants, but early enough to
-// keep the board from finding the ring full.
-bool tStreamBuffer::awaitData(std::unique_lock<std::mutex>& lock, u32 aggregates, u64 deadline) {
+// False when the time is over. Who waits is woken for all that it still wants, but early enough to keep
+// the board from finding the ring full, or empty.
+bool tStreamBuffer::awaitBoard(std::unique_lock<std::mutex>& lock, u32 aggregates, u64 deadline) {
     const u64 now = tPlatformClock::now();
     if (now >= deadline)
         return false;
@@ -257,7 +264,7 @@ u32 tStreamBuffer::getTransferableBytes(tStatus2& status) {
     if (status.code < 0)
         return 0;
     const std::lock_guard lock(mutex_);
-    return static_cast<u32>(std::min<u64>(getRoom(), ~u32{0}));
+    return static_cast<u32>(std::min<u64>(run_.isOutput ? getWaiting() : getRoom(), ~u32{0}));
 }
 
 void tStreamBuffer::reportEnd(const tStatus2& finalStatus, tStatus2&) {
@@ -267,7 +274,7 @@ void tStreamBuffer::reportEnd(const tStatus2& finalStatus, tStatus2&) {
 }
 
 u32 tStreamBuffer::transfer(nKvSerial100::iReadable<u8>* source, u32 bytes, tStatus2& status) {
-    alignas(u32) std::array<u8, 512> block;  // a source writes whole samples
+    alignas(u32) std::array<u8, kBlockSize> block;  // a source writes whole samples
     u32 moved = 0;
     while (source != nullptr && moved < bytes && status.code >= 0) {
         const u32 wanted = std::min({bytes - moved, u32{block.size()}, getTransferableBytes(status)});
@@ -323,7 +330,7 @@ void tStreamBuffer::finishCompletion() {
 
 // What comes behind the total of a finite run needs no room: it is dropped.
 u64 tStreamBuffer::getRoom() const {
-    if (phase_ != kRunning)
+    if (phase_ != kRunning || run_.isOutput)
         return 0;
     if (run_.isOverwritingAllowed || run_.isRecordAtEnd)
         return kUnlimited;

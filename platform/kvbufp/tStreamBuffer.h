@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <memory>
 #include <mutex>
 
@@ -12,12 +13,14 @@
 namespace nKvBufR100 {
 
 // What a run is to be. Lengths are in aggregates.
-struct tInputRun {
+struct tStreamRun {
     u32 aggregateSize = 1;  // bytes
     u32 bufferSize = 0;
     u64 total = 0;  // 0: until somebody ends it
     bool isOverwritingAllowed = false;
-    bool isRecordAtEnd = false;  // the last `total` ones before the end count, nothing earlier
+    bool isRecordAtEnd = false;   // the last `total` ones before the end count, nothing earlier
+    bool isOutput = false;        // it has no total: the board's side ends it
+    bool isRegenerating = false;  // behind its newest aggregate the output begins anew with the oldest
     f64 aggregatesPerSecond = 0;
     nKvBuf100::tBehavior behavior = nKvBuf100::tBehavior::wait;
     u32 sleepTime = 1;             // milliseconds
@@ -29,34 +32,40 @@ struct tSampleTimes {
     tHostTimeAbsolute first, period;
 };
 
-// The ring between the board and the application. The board's side puts bytes in runs, the application takes
-// aggregates in runs; one short lock guards positions and copying, and nothing else is called under it but
+// The ring between the board and the application. The board's side moves bytes, the application aggregates,
+// in either direction; one short lock guards positions and copying, and nothing else is called under it but
 // signals.
 //
 // A run ends once. What comes first counts: its completion or a reported end.
-class tStreamBuffer final : public iBufferWriteable {
+class tStreamBuffer final : public iBufferWriteable, public iBufferReadable<u8> {
   public:
     // ---- The stream's supervisor. All but `stop` and `cancel` are called outside a run.
-    void expect(const tInputRun& run);  // so that a reader may come before the run
-    void prepare(const tInputRun& run, nKvDiag100::tStatus2& status);  // a new, empty ring
-    void begin(const tInputRun& run, nKvDiag100::tStatus2& status);
-    void stop();  // a completion under way comes first
+    void expect(const tStreamRun& run);  // so that a reader may come before the run
+    void prepare(const tStreamRun& run, nKvDiag100::tStatus2& status);  // a new, empty ring
+    void begin(const tStreamRun& run, nKvDiag100::tStatus2& status);
+    void stop();    // a completion under way comes first
+    void rewind();  // of a stopped output: it can be generated again, or written anew
     void free();
-    void cancel();  // refuses reads until the next prepare, begin, stop or free
+    void cancel();  // refuses reads and writes until the next prepare, begin, stop or free
     nKvDiag100::tStatus2 getFinalStatus();
 
     // ---- The application
     u32 read(u32 aggregates, u32 timeout, u8* target, const u8* mask, tSampleTimes* times,
              nKvDiag100::tStatus2& status);
     u32 getReadableAggregates();
+    u32 write(u32 aggregates, u32 timeout, const u8* source, nKvDiag100::tStatus2& status);
+    u32 getWriteableAggregates();
 
     // ---- The board, through a tap
     u32 getTransferableBytes(nKvDiag100::tStatus2& status) override;
     void reportEnd(const nKvDiag100::tStatus2& finalStatus, nKvDiag100::tStatus2& status) override;
     u32 transfer(nKvSerial100::iReadable<u8>* source, u32 bytes, nKvDiag100::tStatus2& status) override;
+    u32 transfer(nKvSerial100::iWriteable<u8>* target, u32 bytes, nKvDiag100::tStatus2& status) override;
 
     // ---- The board, through a DMA channel
-    void setChannel(iDMAChannel* channel);  // to be polled after a read, when there was too little room
+    bool isOutput();
+    u32 get(u8* data, u32 bytes);           // gives no more than is waiting
+    void setChannel(iDMAChannel* channel);  // to be polled after a write, or a read that made missing room
     u32 getRoomFor(u32 bytes);              // `bytes` or what there is
     u32 put(const u8* data, u32 bytes);     // takes no more than there is room for
     bool isRecordOpen();                    // a finite run that more samples belong to
@@ -66,34 +75,50 @@ class tStreamBuffer final : public iBufferWriteable {
   private:
     enum tPhase { kIdle, kRunning, kCompleted, kEnded };
 
-    void allocate(const tInputRun& run, nKvDiag100::tStatus2& status);
+    static constexpr u32 kBlockSize = 512;  // bytes that a transfer moves at once
+
+    static u64 getDeadline(u32 timeout);
+    void allocate(const tStreamRun& run, nKvDiag100::tStatus2& status);
     void end(const nKvDiag100::tStatus2& finalStatus);
     u64 getRoom() const;
     u64 getReadable() const;
     void store(const u8* data, u64 bytes);
     u32 take(u8* target, u32 aggregates, const u8* mask);
     void pollChannel(std::unique_lock<std::mutex>& lock);
-    bool awaitData(std::unique_lock<std::mutex>& lock, u32 aggregates, u64 deadline);
+    bool awaitBoard(std::unique_lock<std::mutex>& lock, u32 aggregates, u64 deadline);
     tSampleTimes getTimes(u64 position) const;
+
+    u64 getOldest() const { return written_ - std::min(written_, size_); }
+    u64 getWriteable() const;
+    u64 getWaiting() const;
+    u32 give(u8* data, u32 bytes);
+    void keepRefused(const u8* data, u32 bytes, u32 rewinds);
 
     std::mutex mutex_;
     tWaitPoint changed_;
-    u32 wakeAt_ = 0;  // readable aggregates for which somebody waits there
+    u32 wakeAt_ = 0;  // readable or writeable aggregates for which somebody waits there
 
-    tInputRun run_;
+    tStreamRun run_;
     u64 total_ = 0;  // bytes
     std::unique_ptr<u8[]> ring_;
     u64 size_ = 0;     // bytes, as the positions, which count from the begin of the run
     u64 written_ = 0;  // without what came behind the total
-    u64 read_ = 0;     // always between two aggregates
+    u64 read_ = 0;     // of an input always between two aggregates
     bool isOvertaken_ = false;
+
+    // An output.
+    std::array<u8, kBlockSize> refused_;  // at its end: what left the ring and a target did not take
+    u32 refusedBytes_ = 0;
+    bool isInUse_ = false;    // it has begun or given something since it was rewound
+    bool isRewound_ = false;  // and not used since: the next write replaces what it holds
+    u32 rewinds_ = 0;
 
     tPhase phase_ = kIdle;
     nKvDiag100::tStatus2 finalStatus_;
     tHostTimeAbsolute startTime_;
 
     bool isCancelled_ = false;
-    u32 cancels_ = 0;  // ends the reads that began before
+    u32 cancels_ = 0;  // ends the calls that began before
     iDMAChannel* channel_ = nullptr;
     bool isChannelRefused_ = false;
 };

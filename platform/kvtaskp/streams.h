@@ -3,7 +3,7 @@
 #include "kvhostp/hostInfo.h"
 #include "kvrtp/supervisors.h"
 
-// How an application gets samples out of a running task. A sample is one value of every channel of the
+// How an application gets samples out of a task and into it. A sample is one value of every channel of the
 // stream. Time-outs are milliseconds: 0 does not wait, 0xFFFFFFFF has no limit.
 namespace nKvStream100 {
 
@@ -24,9 +24,22 @@ class iInputStream : public virtual nKvBroker100::tObject {
     virtual u32 getAvailableSamples(nKvDiag100::tStatus2& status) = 0;  // unbuffered: -200455
 };
 
+class iOutputStream : public virtual nKvBroker100::tObject {
+  public:
+    // Answers the number written. `reserved` is 0.
+    virtual u32 write(u32 samples, u32 timeout, const void* buffer, u32 reserved,
+                      nKvDiag100::tStatus2& status) = 0;
+    virtual u32 getAvailableSpace(nKvDiag100::tStatus2& status) = 0;  // unbuffered: -200454
+};
+
 class iInputStreamPrimitiveSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
   public:
     virtual iInputStream* getInputStream(nKvDiag100::tStatus2& status) = 0;
+};
+
+class iOutputStreamPrimitiveSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
+  public:
+    virtual iOutputStream* getOutputStream(nKvDiag100::tStatus2& status) = 0;
 };
 
 }  // namespace nKvStream100

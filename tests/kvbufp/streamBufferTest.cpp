@@ -44,14 +44,14 @@ class StreamBuffer : public testing::Test {
         status.clear();
         return code;
     }
-    void begin(const tInputRun& newRun) {
+    void begin(const tStreamRun& newRun) {
         run = newRun;
         given = got = 0;
         buffer.begin(run, status);
     }
 
     tStreamBuffer buffer;
-    tInputRun run;
+    tStreamRun run;
     tStatus2 status;
     u64 given = 0, got = 0;
 };
