@@ -104,15 +104,15 @@ void tTaskSettings::setLength(tStatus2& status) {
 }
 
 void tTaskSettings::setTriggers(tStatus2& status) {
-    timing_.referenceTrigger = {.source = kLow, .polarity = 1};  // true at once: when all channels are done
+    timing_.scanStop = {.source = kLow, .polarity = 1};  // true at once: when all channels are done
     if (request_.sampleClock)
-        timing_.startTrigger = toEdge(*request_.sampleClock);
+        timing_.scanStart = toEdge(*request_.sampleClock);
     if (request_.startTrigger)
-        timing_.sampleClock = toEdge(*request_.startTrigger);
+        timing_.recordStart = toEdge(*request_.startTrigger);
     if (request_.referenceTrigger) {
         if (request_.scans == 0 || request_.preTriggerScans < board_.aiRecord->timing->scanCount.minimum)
             raise(status, kStatusValueOutOfRange);
-        timing_.stopSource = toEdge(*request_.referenceTrigger);
+        timing_.recordReference = toEdge(*request_.referenceTrigger);
     }
     if (request_.pauseTrigger)
         timing_.pauseTrigger = {.source = getSource(*request_.pauseTrigger),

@@ -10,7 +10,7 @@ void tParameterBlockValidateHelper::checkPresent(const nKvRt100::iControlParamet
         raise(status, kStatusObjectMissing, {"tParameterBlockValidateHelper", 29});
 }
 
-void tParameterBlockValidateHelper::checkAccess(i32 code, nKvDiag100::tStatus2& status) {
+void tParameterBlockValidateHelper::checkReadStatus(i32 code, nKvDiag100::tStatus2& status) {
     if (code == kWarningBlockTooShort)
         raise(status, kStatusInconsistent, {"tParameterBlockValidateHelper", 47});
     else if (code < 0)

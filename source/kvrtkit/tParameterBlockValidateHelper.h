@@ -8,7 +8,7 @@ namespace nKvRtkit100 {
 struct tParameterBlockValidateHelper {
     static void checkPresent(const nKvRt100::iControlParameterBlock* block, nKvDiag100::tStatus2& status);
     // After the values have been read or written: whether they had room in the block.
-    static void checkAccess(i32 code, nKvDiag100::tStatus2& status);
+    static void checkReadStatus(i32 code, nKvDiag100::tStatus2& status);
 };
 
 }  // namespace nKvRtkit100

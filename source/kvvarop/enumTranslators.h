@@ -38,8 +38,8 @@ struct tTranslator {
 };
 
 struct tAITimingTranslators {
-    tTranslator startImmediate, convertOption, convertSource, siClockOverride, startTrigger, pauseTrigger,
-        referenceTrigger, siTimebase, siOption, sampleClock, stopSource;
+    tTranslator startImmediate, convertOption, convertSource, siClockOverride, scanStart, pauseTrigger,
+        scanStop, siTimebase, siOption, recordStart, recordReference;
 };
 
 // clang-format off
@@ -54,26 +54,26 @@ inline constexpr tAITimingTranslators kQRTAITiming{
     .convertOption    = {kAI, bits(0, 1)},
     .convertSource    = {kAI, bits(0, 31)},
     .siClockOverride  = {kAI, bits(0, 1)},
-    .startTrigger     = {kAI, bits(0, 19) | bits(31, 31)},
+    .scanStart        = {kAI, bits(0, 19) | bits(31, 31)},
     .pauseTrigger     = {kAI, bits(0, 17) | bits(31, 31)},
-    .referenceTrigger = {kAI, bits(0, 19) | bits(31, 31)},
+    .scanStop         = {kAI, bits(0, 19) | bits(31, 31)},
     .siTimebase       = {kAI, bits(0, 17) | bits(19, 19) | bits(31, 31)},
     .siOption         = {kAI, bits(0, 1)},
-    .sampleClock      = {kAI, bits(0, 18) | bits(31, 31)},
-    .stopSource       = {kAI, bits(0, 17) | bits(31, 31)},
+    .recordStart      = {kAI, bits(0, 18) | bits(31, 31)},
+    .recordReference  = {kAI, bits(0, 17) | bits(31, 31)},
 };
 inline constexpr tAITimingTranslators kTarselAITiming{
     .startImmediate   = {kAI, bits(0, 1)},
     .convertOption    = {kAI, bits(0, 1)},
     .convertSource    = {kAI, bits(0, 27) | bits(30, 31)},
     .siClockOverride  = {kAI, bits(0, 1)},
-    .startTrigger     = {kAI, bits(0, 31)},
+    .scanStart        = {kAI, bits(0, 31)},
     .pauseTrigger     = {kAI, bits(0, 17) | bits(20, 27) | bits(30, 31)},
-    .referenceTrigger = {kAI, bits(0, 27) | bits(30, 31)},
+    .scanStop         = {kAI, bits(0, 27) | bits(30, 31)},
     .siTimebase       = {kAI, bits(0, 17) | bits(19, 27) | bits(29, 31), {{{0, 28}}}},
     .siOption         = {kAI, bits(0, 1)},
-    .sampleClock      = {kAI, bits(0, 27) | bits(30, 31)},
-    .stopSource       = {kAI, bits(0, 17) | bits(20, 27) | bits(30, 31)},
+    .recordStart      = {kAI, bits(0, 27) | bits(30, 31)},
+    .recordReference  = {kAI, bits(0, 17) | bits(20, 27) | bits(30, 31)},
 };
 
 inline constexpr tTranslator kQRTTriggerSource    {kTrigger, bits(0, 1)};

@@ -111,7 +111,7 @@ TEST(AutoController, TakesBackWhatItsOwnerCannotUse) {
 TEST(ParameterBlocks, OneThatIsMissingOrTooShortIsAnError) {
     for (const auto& [code, expected] : {std::pair(0, 0), {88800, -50150}, {5, 0}, {-50352, -50352}}) {
         tStatus2 status;
-        tParameterBlockValidateHelper::checkAccess(code, status);
+        tParameterBlockValidateHelper::checkReadStatus(code, status);
         EXPECT_EQ(status.code, expected);
     }
     tStatus2 status;

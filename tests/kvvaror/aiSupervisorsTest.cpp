@@ -33,8 +33,8 @@ TEST_F(AISupervisors, EachTimingSettingReachesItsOwnPlace) {
     from.si2LoadA = 10;
     from.sampleEndPeriod = 11;
     from.internalConvert = 12;
-    from.startTrigger = {13, 14, 15, 16};
-    from.referenceTrigger = {17, 18, 19, 20};
+    from.scanStart = {13, 14, 15, 16};
+    from.scanStop = {17, 18, 19, 20};
     from.siTimebase = {21, 22};
     from.pauseTrigger = {23, 24};
     from.siLoadA = 25;
@@ -42,13 +42,13 @@ TEST_F(AISupervisors, EachTimingSettingReachesItsOwnPlace) {
     from.siOption = 27;
     from.divisor = 28;
     from.auxiliaryCount = 29;
-    from.sampleClock = {30, 31, 32, 33};
+    from.recordStart = {30, 31, 32, 33};
     from.acquisitionKind = 34;
-    from.stopSource = {35, 36, 37, 38};
+    from.recordReference = {35, 36, 37, 38};
     from.preTriggerScans = 39;
     from.scanCount = 40;
-    from.sampleClockOption1 = 41;
-    from.sampleClockOption2 = 42;
+    from.recordStartOption1 = 41;
+    from.recordStartOption2 = 42;
     from.timedLoopAttachKind = 43;
     from.sampleStartPeriod = 44;
     ASSERT_EQ(task.apply(), 0);
@@ -76,24 +76,24 @@ TEST_F(AISupervisors, EachTimingSettingReachesItsOwnPlace) {
                      got.acquisitionKind,
                      got.preTriggerScans,
                      got.scanCount,
-                     got.sampleClockOption1,
-                     got.sampleClockOption2,
+                     got.recordStartOption1,
+                     got.recordStartOption2,
                      got.timedLoopAttachKind,
                      got.sampleStartPeriod}),
         (std::vector<u32>{2, 3, 4, 5, 8, 9, 10, 11, 12, 25, 26, 27, 28, 29, 34, 39, 40, 41, 42, 43, 44}));
     EXPECT_EQ(list(got.convert), (tGroup{6, 7, 0, 0}));
-    EXPECT_EQ(list(got.startTrigger), (tGroup{13, 14, 15, 16}));
-    EXPECT_EQ(list(got.referenceTrigger), (tGroup{17, 18, 19, 20}));
+    EXPECT_EQ(list(got.scanStart), (tGroup{13, 14, 15, 16}));
+    EXPECT_EQ(list(got.scanStop), (tGroup{17, 18, 19, 20}));
     EXPECT_EQ(list(got.siTimebase), (tGroup{21, 22, 0, 0}));
     EXPECT_EQ(list(got.pauseTrigger), (tGroup{23, 24, 0, 0}));
-    EXPECT_EQ(list(got.sampleClock), (tGroup{30, 31, 32, 33}));
-    EXPECT_EQ(list(got.stopSource), (tGroup{35, 36, 37, 38}));
+    EXPECT_EQ(list(got.recordStart), (tGroup{30, 31, 32, 33}));
+    EXPECT_EQ(list(got.recordReference), (tGroup{35, 36, 37, 38}));
 
     from.sourcesEnabled = 0;  // routing has set them
-    from.sampleClock = {1, 1, 1, 1};
+    from.recordStart = {1, 1, 1, 1};
     from.scanCount = 50;
     ASSERT_EQ(task.apply(), 0);
-    EXPECT_EQ(list(got.sampleClock), (tGroup{30, 31, 32, 33}));
+    EXPECT_EQ(list(got.recordStart), (tGroup{30, 31, 32, 33}));
     EXPECT_EQ(got.scanCount, 50u);
 }
 

@@ -101,7 +101,7 @@ TEST(tRoutableAITest, SwitchesTheSourcesOfTheTimingEngineAtTheFlush) {
         // A second flush has nothing to say.
         ai.engine->setSampleClock(0, 0, 0, 0, test.status);
         routable.flush(test.status);
-        EXPECT_EQ(ai.engine->getSettings().sampleClock.source, 0u);
+        EXPECT_EQ(ai.engine->getSettings().recordStart.source, 0u);
     }
     ai.engine->uncommit(test.status);
     EXPECT_EQ(test.status.code, 0);

@@ -104,7 +104,7 @@ class tAITask {
         engine.siLoadA = engine.siLoadB = 2000;  // of 20 MHz
         engine.acquisitionKind = scans == 0 ? 1 : 2;
         engine.scanCount = scans;
-        engine.referenceTrigger = {31, 1, -1, -1};
+        engine.scanStop = {31, 1, -1, -1};
         fifo.dualLevel = way == kByDMA;
         fifo.fifoMode = way == kByDMA ? 2 : way == kByInterrupt ? 1 : 0;
 

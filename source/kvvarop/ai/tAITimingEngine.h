@@ -12,11 +12,11 @@ struct tAITimingFields {
         Field source, polarity, edge, synchronous;
     };
 
-    tSource startTrigger, referenceTrigger, sampleClock, stopSource;
+    tSource scanStart, scanStop, recordStart, recordReference;
     Field convertSource, convertPolarity, convertOption, internalConvert;
     Field siSource, siPolarity, siOption, siClockOverride;
     Field pauseSource, pausePolarity;
-    Field startImmediate, sampleClockOption1, sampleClockOption2;
+    Field startImmediate, recordStartOption1, recordStartOption2;
     Field triggerOnce, continuous, referenceTriggeredRecord;
     Field scReloadMode, scInitialLoad;
     Field holdConversions, holdSamples;
@@ -50,19 +50,19 @@ class tAITimingEngine : public tBaseAITimingControllerPrimitive {
     static constexpr const auto& kFields = Chip::kFields;
     static constexpr const tAITimingTranslators& kTranslators = Chip::kTranslators;
     static constexpr u32 kConvertByCommand = 32;
-    static constexpr u32 kReferenceByCommand = 32;
+    static constexpr u32 kScanStopByCommand = 32;
 
     void set(const tField& field, u32 value, nKvDiag100::tStatus2& status) {
         chip_.getMap().setField(field, value, &status);
     }
     void select(const tSourceFields& fields, const tSourceGroup& group, nKvDiag100::tStatus2& status);
     void setConvert(nKvDiag100::tStatus2& status);
-    void setTriggers(nKvDiag100::tStatus2& status);
-    void setClocks(nKvDiag100::tStatus2& status);
+    void setScans(nKvDiag100::tStatus2& status);
+    void setRecord(nKvDiag100::tStatus2& status);
     void setCounts(nKvDiag100::tStatus2& status);
     void setHoldBits(bool holdsConversions, bool holdsSamples, nKvDiag100::tStatus2& status);
-    void releaseTriggers(nKvDiag100::tStatus2& status);
-    void releaseClocks(u32 stopCode, nKvDiag100::tStatus2& status);
+    void releaseScans(nKvDiag100::tStatus2& status);
+    void releaseRecord(u32 referenceCode, nKvDiag100::tStatus2& status);
     void programHardware(nKvDiag100::tStatus2& status);
 
     bool isContinuous() const { return !settings_.isFinite(); }
@@ -112,22 +112,21 @@ void tAITimingEngine<Chip>::setConvert(nKvDiag100::tStatus2& status) {
 }
 
 template <class Chip>
-void tAITimingEngine<Chip>::setTriggers(nKvDiag100::tStatus2& status) {
+void tAITimingEngine<Chip>::setScans(nKvDiag100::tStatus2& status) {
     if (settings_.timingMode < kTriggeredScans) {
-        releaseTriggers(status);
+        releaseScans(status);
         set(kFields.siClockOverride, 1, status);
         return;
     }
-    tSourceGroup start = settings_.startTrigger;
-    start.source = kTranslators.startTrigger(start.source, status);
+    tSourceGroup start = settings_.scanStart;
+    start.source = kTranslators.scanStart(start.source, status);
     if (settings_.internalConvert == 0 && !settings_.startsAtOnce() && settings_.convert.source != 0)
         start.option2 = 0;
-    tSourceGroup reference = settings_.referenceTrigger;
-    reference.source =
-        reference.source == kReferenceByCommand ? 0 : kTranslators.referenceTrigger(reference.source, status);
+    tSourceGroup stop = settings_.scanStop;
+    stop.source = stop.source == kScanStopByCommand ? 0 : kTranslators.scanStop(stop.source, status);
 
-    select(kFields.startTrigger, start, status);
-    select(kFields.referenceTrigger, reference, status);
+    select(kFields.scanStart, start, status);
+    select(kFields.scanStop, stop, status);
     set(kFields.startImmediate, settings_.startsAtOnce(), status);
     set(kFields.siClockOverride, kTranslators.siClockOverride(settings_.siClockOverride, status), status);
     set(kFields.pauseSource, kTranslators.pauseTrigger(settings_.pauseTrigger.source, status), status);
@@ -135,22 +134,22 @@ void tAITimingEngine<Chip>::setTriggers(nKvDiag100::tStatus2& status) {
 }
 
 template <class Chip>
-void tAITimingEngine<Chip>::setClocks(nKvDiag100::tStatus2& status) {
+void tAITimingEngine<Chip>::setRecord(nKvDiag100::tStatus2& status) {
     set(kFields.siOption, kTranslators.siOption(settings_.siOption, status), status);
     const u32 siSource = kTranslators.siTimebase(settings_.siTimebase.source, status);
     if (settings_.timingMode < kSampleClocked) {
-        releaseClocks(kTranslators.stopSource(settings_.stopSource.source, status), status);
+        releaseRecord(kTranslators.recordReference(settings_.recordReference.source, status), status);
         set(kFields.siSource, settings_.siClockOverride != 0 ? Chip::kSISourceOfOverride : siSource, status);
         set(kFields.siPolarity, 0, status);
         return;
     }
-    tSourceGroup clock = settings_.sampleClock;
-    clock.source = kTranslators.sampleClock(clock.source, status);
-    select(kFields.sampleClock, clock, status);
+    tSourceGroup start = settings_.recordStart;
+    start.source = kTranslators.recordStart(start.source, status);
+    select(kFields.recordStart, start, status);
     set(kFields.siSource, siSource, status);
     set(kFields.siPolarity, settings_.siTimebase.polarity, status);
-    set(kFields.sampleClockOption1, settings_.sampleClockOption1, status);
-    set(kFields.sampleClockOption2, settings_.sampleClockOption2, status);
+    set(kFields.recordStartOption1, settings_.recordStartOption1, status);
+    set(kFields.recordStartOption2, settings_.recordStartOption2, status);
 }
 
 template <class Chip>
@@ -159,9 +158,9 @@ void tAITimingEngine<Chip>::setCounts(nKvDiag100::tStatus2& status) {
     if (isContinuous())
         return;
     if (hasReferenceTrigger()) {
-        tSourceGroup stop = settings_.stopSource;
-        stop.source = kTranslators.stopSource(stop.source, status);
-        select(kFields.stopSource, stop, status);
+        tSourceGroup reference = settings_.recordReference;
+        reference.source = kTranslators.recordReference(reference.source, status);
+        select(kFields.recordReference, reference, status);
         chip_.getMap().setRegister(Chip::kSCLoadB, settings_.preTriggerScans - 1, &status);
     }
     set(kFields.scInitialLoad, hasReferenceTrigger(), status);
@@ -177,20 +176,20 @@ void tAITimingEngine<Chip>::setHoldBits(bool holdsConversions, bool holdsSamples
 }
 
 template <class Chip>
-void tAITimingEngine<Chip>::releaseTriggers(nKvDiag100::tStatus2& status) {
-    select(kFields.startTrigger, {0, 0, 1, 1}, status);
-    select(kFields.referenceTrigger, {0, 0, 1, 1}, status);
+void tAITimingEngine<Chip>::releaseScans(nKvDiag100::tStatus2& status) {
+    select(kFields.scanStart, {0, 0, 1, 1}, status);
+    select(kFields.scanStop, {0, 0, 1, 1}, status);
     set(kFields.siClockOverride, 0, status);
     set(kFields.pauseSource, 0, status);
     set(kFields.pausePolarity, 0, status);
 }
 
 template <class Chip>
-void tAITimingEngine<Chip>::releaseClocks(u32 stopCode, nKvDiag100::tStatus2& status) {
-    select(kFields.sampleClock, {0, 0, 1, 1}, status);
-    select(kFields.stopSource, {stopCode, 0, 1, 1}, status);
-    set(kFields.sampleClockOption1, 0, status);
-    set(kFields.sampleClockOption2, 0, status);
+void tAITimingEngine<Chip>::releaseRecord(u32 referenceCode, nKvDiag100::tStatus2& status) {
+    select(kFields.recordStart, {0, 0, 1, 1}, status);
+    select(kFields.recordReference, {referenceCode, 0, 1, 1}, status);
+    set(kFields.recordStartOption1, 0, status);
+    set(kFields.recordStartOption2, 0, status);
 }
 
 // ---- The life of a run
@@ -200,8 +199,8 @@ void tAITimingEngine<Chip>::commit(nKvDiag100::tStatus2& status) {
     if (status.code < 0)
         return;
     setConvert(status);
-    setTriggers(status);
-    setClocks(status);
+    setScans(status);
+    setRecord(status);
     setCounts(status);
     programHardware(status);
     chip_.getMap().synchronize(&status);
@@ -222,7 +221,7 @@ void tAITimingEngine<Chip>::programHardware(nKvDiag100::tStatus2& status) {
         settings_.internalConvert != 0)
         chip_.loadSI2(settings_.si2LoadA - 1, settings_.si2LoadB - 1, 1, status);
     if (settings_.timingMode == kSampleClocked) {
-        if (settings_.startTrigger.source == 0)
+        if (settings_.scanStart.source == 0)
             chip_.loadSI(settings_.siLoadA - 1, settings_.siLoadB - 1, settings_.isFinite() ? kReloadOnce : 0,
                          status);
         chip_.loadSC(status);
@@ -247,7 +246,7 @@ void tAITimingEngine<Chip>::arm(nKvDiag100::tStatus2& status) {
     const bool convertsExternally = settings_.convertsExternally();
     const bool isClocked = settings_.timingMode == kSampleClocked;
     if (settings_.timingMode == kTriggeredScans)
-        select(kFields.sampleClock, {31, 1, 0, 0}, status);  // true at once
+        select(kFields.recordStart, {31, 1, 0, 0}, status);  // true at once
     setHoldBits(
         settings_.timingMode >= kTriggeredScans && convertsExternally && settings_.internalConvert == 1,
         isClocked && convertsExternally &&
@@ -264,7 +263,7 @@ void tAITimingEngine<Chip>::start(nKvDiag100::tStatus2& status) {
     if (status.code < 0)
         return;
     // A record that something else has started may have ended already.
-    if (settings_.sampleClock.source == 0)
+    if (settings_.recordStart.source == 0)
         expectRecordEnd();
     switch (settings_.timingMode) {
         case kOnDemand: return chip_.strobeConvert(status);
@@ -284,9 +283,9 @@ void tAITimingEngine<Chip>::disarm(nKvDiag100::tStatus2& status) {
             const typename Chip::tConfiguration configuration(map, own);
             setHoldBits(true, true, own);
             if (settings_.timingMode == kTriggeredScans)
-                select(kFields.sampleClock, {0, 0, 0, 0}, own);
+                select(kFields.recordStart, {0, 0, 0, 0}, own);
             map.flush(kFields.holdSamples.id, &own);
-            map.flush(kFields.sampleClock.source.id, &own);
+            map.flush(kFields.recordStart.source.id, &own);
         }
         map.synchronize(&own);
     });
@@ -302,9 +301,9 @@ void tAITimingEngine<Chip>::uncommit(nKvDiag100::tStatus2& status) {
         set(kFields.convertSource, 0, own);
         set(kFields.convertPolarity, 0, own);
         set(kFields.siOption, 0, own);
-        releaseTriggers(own);
-        nKvDiag100::tStatus2 dropped;  // a stop source that failed the commit
-        releaseClocks(kTranslators.stopSource(settings_.stopSource.source, dropped), own);
+        releaseScans(own);
+        nKvDiag100::tStatus2 dropped;  // a reference trigger that failed the commit
+        releaseRecord(kTranslators.recordReference(settings_.recordReference.source, dropped), own);
         {
             const typename Chip::tConfiguration configuration(map, own);
             for (auto id : Chip::kSelections)

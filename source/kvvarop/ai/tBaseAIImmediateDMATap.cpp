@@ -81,17 +81,17 @@ void tBaseAIImmediateDMATap::onAttach(tStatus2& status) {
 
     constexpr u32 kSoftware = 19, kLow = 31;
     const auto& timing = engine_.getSettings();
-    const u32 reference = timing.referenceTrigger.source;
+    const u32 scanStop = timing.scanStop.source;
     const auto& channels = frontEnd_.getChannels();
     const auto sampled = std::count_if(channels.begin(), channels.end(), [](const tAIChannelEntry& channel) {
         return channel.producesSample();
     });
     if (timing.timingMode == tBaseAITimingControllerPrimitive::kOnDemand)
         samplesPerScan_ = 1;
-    else if (reference == kSoftware)
+    else if (scanStop == kSoftware)
         samplesPerScan_ = static_cast<u32>(sampled) * timing.divisor;
     else
-        samplesPerScan_ = reference == kLow ? static_cast<u32>(sampled) : 0;
+        samplesPerScan_ = scanStop == kLow ? static_cast<u32>(sampled) : 0;
 }
 
 void tBaseAIImmediateDMATap::onDetach(tStatus2& status) {

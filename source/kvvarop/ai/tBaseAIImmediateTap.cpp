@@ -64,17 +64,17 @@ void tBaseAIImmediateTap::onArm(tStatus2&) {
 
 void tBaseAIImmediateTap::buildScanTable(tStatus2& status) {
     const auto& timing = engine_.getSettings();
-    const u32 reference = timing.referenceTrigger.source;
+    const u32 scanStop = timing.scanStop.source;
     constexpr u32 kSoftware = 19, kLow = 31;
 
     scanTable_.clear();
     tryAllocate(&status.code, [&] {
         if (timing.timingMode == tBaseAITimingControllerPrimitive::kOnDemand) {
             scanTable_.push_back(1);
-        } else if (reference == 0) {
+        } else if (scanStop == 0) {
             for (const tAIChannelEntry& channel : frontEnd_.getChannels())
                 scanTable_.push_back(channel.producesSample() ? timing.divisor : 0);
-        } else if (reference == kSoftware || reference == kLow) {
+        } else if (scanStop == kSoftware || scanStop == kLow) {
             u32 samples = 0;
             for (const tAIChannelEntry& channel : frontEnd_.getChannels()) {
                 if (!channel.producesSample())

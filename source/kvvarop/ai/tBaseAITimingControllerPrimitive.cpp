@@ -18,12 +18,12 @@ constexpr u32 kAsGiven = 0xFFFFFFFE;
 // Sources inside the chip have an edge of their own, whatever the settings say.
 // clang-format off
 constexpr tGroup kConvertSources[]   {{0, 0, 0, 0}, {32, 0, 0, 0}};
-constexpr tGroup kStartTriggers[]    {{0, 0, 1, 1}, {18, 0, 1, 1}};
-constexpr tGroup kReferenceTriggers[]{{0, 0, 1, 1}, {32, 0, 1, 1}, {19, 0, 0, 1}, {31, kAsGiven, 0, 0}};
+constexpr tGroup kScanStarts[]       {{0, 0, 1, 1}, {18, 0, 1, 1}};
+constexpr tGroup kScanStops[]        {{0, 0, 1, 1}, {32, 0, 1, 1}, {19, 0, 0, 1}, {31, kAsGiven, 0, 0}};
 constexpr tGroup kSITimebases[]      {{0, 0, 0, 0}, {19, 0, 0, 0}};
 constexpr tGroup kPauseTriggers[]    {{0, 0, 0, 0}};
-constexpr tGroup kSampleClocks[]     {{0, 0, 1, 1}, {31, 1, 0, 1}};
-constexpr tGroup kStopSources[]      {{0, 0, 1, 1}};
+constexpr tGroup kRecordStarts[]     {{0, 0, 1, 1}, {31, 1, 0, 1}};
+constexpr tGroup kRecordReferences[] {{0, 0, 1, 1}};
 // clang-format on
 
 tGroup choose(std::span<const tGroup> internalSources, const tGroup& given) {
@@ -58,13 +58,12 @@ void tBaseAITimingControllerPrimitive::setConvertSource(u32 source, u32 polarity
 
 void tBaseAITimingControllerPrimitive::setStartTrigger(u32 source, u32 polarity, u32 option1, u32 option2,
                                                        tStatus2& status) {
-    change(settings_.startTrigger, choose(kStartTriggers, {source, polarity, option1, option2}), status);
+    change(settings_.scanStart, choose(kScanStarts, {source, polarity, option1, option2}), status);
 }
 
 void tBaseAITimingControllerPrimitive::setReferenceTrigger(u32 source, u32 polarity, u32 option1, u32 option2,
                                                            tStatus2& status) {
-    change(settings_.referenceTrigger, choose(kReferenceTriggers, {source, polarity, option1, option2}),
-           status);
+    change(settings_.scanStop, choose(kScanStops, {source, polarity, option1, option2}), status);
 }
 
 void tBaseAITimingControllerPrimitive::setSITimebase(u32 source, u32 polarity, tStatus2& status) {
@@ -77,12 +76,13 @@ void tBaseAITimingControllerPrimitive::setPauseTrigger(u32 source, u32 polarity,
 
 void tBaseAITimingControllerPrimitive::setSampleClock(u32 source, u32 polarity, u32 option1, u32 option2,
                                                       tStatus2& status) {
-    change(settings_.sampleClock, choose(kSampleClocks, {source, polarity, option1, option2}), status);
+    change(settings_.recordStart, choose(kRecordStarts, {source, polarity, option1, option2}), status);
 }
 
 void tBaseAITimingControllerPrimitive::setStopSource(u32 source, u32 polarity, u32 option1, u32 option2,
                                                      tStatus2& status) {
-    change(settings_.stopSource, choose(kStopSources, {source, polarity, option1, option2}), status);
+    change(settings_.recordReference, choose(kRecordReferences, {source, polarity, option1, option2}),
+           status);
 }
 
 // ---- Observers

@@ -50,8 +50,6 @@ class tBaseAITimingControllerPrimitive {
         u32 option1 = 0;
         u32 option2 = 0;
     };
-    // The names of four groups are not what they do: the start trigger starts each scan, the reference
-    // trigger ends it, the sample clock starts the record, and the stop source is the reference trigger.
     struct tSettings {
         u32 timingMode = 0;
         u32 earlyStopExpected = 0;
@@ -63,8 +61,8 @@ class tBaseAITimingControllerPrimitive {
         u32 si2LoadA = 0;
         u32 sampleEndPeriod = 0;
         u32 internalConvert = 1;
-        tSourceGroup startTrigger;
-        tSourceGroup referenceTrigger;
+        tSourceGroup scanStart;
+        tSourceGroup scanStop;
         tSourceGroup siTimebase;
         tSourceGroup pauseTrigger;
         u32 siLoadA = 0;
@@ -72,18 +70,18 @@ class tBaseAITimingControllerPrimitive {
         u32 siOption = 0;
         u32 divisor = 1;
         u32 auxiliaryCount = 0;
-        tSourceGroup sampleClock;
+        tSourceGroup recordStart;
         u32 acquisitionKind = kContinuous;
-        tSourceGroup stopSource;
+        tSourceGroup recordReference;
         u32 preTriggerScans = 0;
         u32 scanCount = 0;  // all scans, or those after the reference trigger
-        u32 sampleClockOption1 = 0;
-        u32 sampleClockOption2 = 0;
+        u32 recordStartOption1 = 0;
+        u32 recordStartOption2 = 0;
         u32 timedLoopAttachKind = kNoTimedLoop;
         u32 sampleStartPeriod = 0;
 
         bool isFinite() const { return timingMode == kSampleClocked && acquisitionKind == kFinite; }
-        bool startsAtOnce() const { return startTrigger.source == 0 || startTrigger.source == 18; }
+        bool startsAtOnce() const { return scanStart.source == 0 || scanStart.source == 18; }
         bool convertsExternally() const { return convert.source != 0 && convert.source != 32; }
     };
 
@@ -115,8 +113,8 @@ class tBaseAITimingControllerPrimitive {
     void setInternalConvert(u32 value, nKvDiag100::tStatus2& status)    { store(settings_.internalConvert, value, status); }
     void setAuxiliaryCount(u32 value, nKvDiag100::tStatus2& status)     { store(settings_.auxiliaryCount, value, status); }
     void setSampleStartPeriod(u32 value, nKvDiag100::tStatus2& status)  { store(settings_.sampleStartPeriod, value, status); }
-    void setSampleClockOption1(u32 value, nKvDiag100::tStatus2& status) { store(settings_.sampleClockOption1, value, status); }
-    void setSampleClockOption2(u32 value, nKvDiag100::tStatus2& status) { store(settings_.sampleClockOption2, value, status); }
+    void setSampleClockOption1(u32 value, nKvDiag100::tStatus2& status) { store(settings_.recordStartOption1, value, status); }
+    void setSampleClockOption2(u32 value, nKvDiag100::tStatus2& status) { store(settings_.recordStartOption2, value, status); }
     void setSIClockOverride(u32 value, nKvDiag100::tStatus2& status)    { change(settings_.siClockOverride, value, status); }
     void setSI2LoadA(u32 value, nKvDiag100::tStatus2& status)           { change(settings_.si2LoadA, value, status); }
     void setSI2LoadB(u32 value, nKvDiag100::tStatus2& status)           { change(settings_.si2LoadB, value, status); }
@@ -131,6 +129,11 @@ class tBaseAITimingControllerPrimitive {
     void setScanCount(u32 value, nKvDiag100::tStatus2& status)          { change(settings_.scanCount, value, status); }
     // clang-format on
 
+    // Four setters are not named after what they set:
+    //     setStartTrigger      scanStart        the clock of the scans
+    //     setReferenceTrigger  scanStop         the end of each scan
+    //     setSampleClock       recordStart      a task's start trigger; setSampleClockOption1 and 2 belong to
+    //     it setStopSource        recordReference  a task's reference trigger
     void setConvertSource(u32 source, u32 polarity, nKvDiag100::tStatus2& status);
     void setStartTrigger(u32 source, u32 polarity, u32 option1, u32 option2, nKvDiag100::tStatus2& status);
     void setReferenceTrigger(u32 source, u32 polarity, u32 option1, u32 option2,

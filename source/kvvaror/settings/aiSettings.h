@@ -151,8 +151,8 @@ struct tAITimingControllerSettings : tSettingsBlock<tAITimingControllerSettings>
     u32 si2LoadA = 0;
     u32 sampleEndPeriod = 0;
     u32 internalConvert = 1;
-    tTriggerSetting startTrigger;      // of each scan: its clock
-    tTriggerSetting referenceTrigger;  // of the end of each scan
+    tTriggerSetting scanStart;  // the clock of the scans
+    tTriggerSetting scanStop;   // the end of each scan
     tSourceSetting siTimebase;
     tSourceSetting pauseTrigger;
     u32 siLoadA = 0;  // start delay
@@ -160,13 +160,13 @@ struct tAITimingControllerSettings : tSettingsBlock<tAITimingControllerSettings>
     i32 siOption = 0;
     u32 divisor = 1;
     u32 auxiliaryCount = 0;
-    tTriggerSetting sampleClock;  // in spite of its name what starts the record
-    i32 acquisitionKind = 1;      // 1 continuous, 2 finite
-    tTriggerSetting stopSource;   // the reference trigger of the record
+    tTriggerSetting recordStart;      // a task's start trigger
+    i32 acquisitionKind = 1;          // 1 continuous, 2 finite
+    tTriggerSetting recordReference;  // a task's reference trigger
     u32 preTriggerScans = 0;
     u32 scanCount = 0;  // all scans, or those after the reference trigger
-    u32 sampleClockOption1 = 0;
-    u32 sampleClockOption2 = 0;
+    u32 recordStartOption1 = 0;
+    u32 recordStartOption2 = 0;
     u32 spare1 = 0;
     u32 spare2 = 0;
     u32 schedulerActionID = kNoPrimitiveID;
@@ -180,12 +180,12 @@ struct tAITimingControllerSettings : tSettingsBlock<tAITimingControllerSettings>
     static auto listFields(auto& r) {
         return fields(asU64(r.processID), r.sourcesEnabled, r.timingMode, r.earlyStopExpected,
                       r.retriggerable, r.convertOption, r.convertSource, r.siClockOverride, r.si2LoadB,
-                      r.si2LoadA, r.sampleEndPeriod, r.internalConvert, r.startTrigger, r.referenceTrigger,
-                      r.siTimebase, r.pauseTrigger, r.siLoadA, r.siLoadB, r.siOption, r.divisor,
-                      r.auxiliaryCount, r.sampleClock, r.acquisitionKind, r.stopSource, r.preTriggerScans,
-                      r.scanCount, r.sampleClockOption1, r.sampleClockOption2, r.spare1, r.spare2,
-                      r.schedulerActionID, r.timedLoopAttachKind, r.sampleStartPeriod, r.primitiveId,
-                      r.timingValueList, r.timingValue, r.timingValue64);
+                      r.si2LoadA, r.sampleEndPeriod, r.internalConvert, r.scanStart, r.scanStop, r.siTimebase,
+                      r.pauseTrigger, r.siLoadA, r.siLoadB, r.siOption, r.divisor, r.auxiliaryCount,
+                      r.recordStart, r.acquisitionKind, r.recordReference, r.preTriggerScans, r.scanCount,
+                      r.recordStartOption1, r.recordStartOption2, r.spare1, r.spare2, r.schedulerActionID,
+                      r.timedLoopAttachKind, r.sampleStartPeriod, r.primitiveId, r.timingValueList,
+                      r.timingValue, r.timingValue64);
     }
 };
 

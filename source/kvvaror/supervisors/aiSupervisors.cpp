@@ -81,7 +81,7 @@ bool tBaseAIScanningFrontEndSupervisor::controlOwn(u32 code, iControlParameterBl
         positiveInput = in->readI32(&readCode);
         negativeInput = in->readI32(&readCode);
     }
-    tParameterBlockValidateHelper::checkAccess(readCode, status);
+    tParameterBlockValidateHelper::checkReadStatus(readCode, status);
     if (status.code < 0)
         return true;
 
@@ -122,8 +122,8 @@ void tBaseAITimingControllerSupervisor::applySettings(tBaseAITimingControllerPri
     engine.setAcquisitionKind(code(from.acquisitionKind), status);
     engine.setPostTriggerCount(from.preTriggerScans, status);
     engine.setScanCount(from.scanCount, status);
-    engine.setSampleClockOption1(from.sampleClockOption1, status);
-    engine.setSampleClockOption2(from.sampleClockOption2, status);
+    engine.setSampleClockOption1(from.recordStartOption1, status);
+    engine.setSampleClockOption2(from.recordStartOption2, status);
     if (from.sourcesEnabled == 0)
         return;
 
@@ -138,12 +138,12 @@ void tBaseAITimingControllerSupervisor::applySettings(tBaseAITimingControllerPri
     };
     applySource(&tEngine::setConvertSource, from.convertSource);
     engine.setSIClockOverride(code(from.siClockOverride), status);
-    applyTrigger(&tEngine::setStartTrigger, from.startTrigger);
-    applyTrigger(&tEngine::setReferenceTrigger, from.referenceTrigger);
+    applyTrigger(&tEngine::setStartTrigger, from.scanStart);
+    applyTrigger(&tEngine::setReferenceTrigger, from.scanStop);
     applySource(&tEngine::setSITimebase, from.siTimebase);
     applySource(&tEngine::setPauseTrigger, from.pauseTrigger);
-    applyTrigger(&tEngine::setSampleClock, from.sampleClock);
-    applyTrigger(&tEngine::setStopSource, from.stopSource);
+    applyTrigger(&tEngine::setSampleClock, from.recordStart);
+    applyTrigger(&tEngine::setStopSource, from.recordReference);
 }
 
 }  // namespace nSylR100

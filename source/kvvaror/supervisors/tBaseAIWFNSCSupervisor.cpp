@@ -36,7 +36,7 @@ bool tBaseAIWFNSCSupervisor::controlOwn(u32 code, iControlParameterBlock* in, iC
             return true;
         i32 readCode = 0;
         timeout = in->readU32(&readCode);
-        tParameterBlockValidateHelper::checkAccess(readCode, status);
+        tParameterBlockValidateHelper::checkReadStatus(readCode, status);
     }
     if (settings_.skipWait == 0) {
         checkWait(status);
@@ -58,7 +58,7 @@ void tBaseAIWFNSCSupervisor::handOutHandle(iControlParameterBlock* out, tStatus2
         handle_ = nKvRt100::registerHandle(this, status);
     i32 writeCode = 0;
     out->writeU32(handle_, &writeCode);
-    tParameterBlockValidateHelper::checkAccess(writeCode, status);
+    tParameterBlockValidateHelper::checkReadStatus(writeCode, status);
 }
 
 void tBaseAIWFNSCSupervisor::waitForNextSampleClock(tStatus2& status) {

@@ -47,9 +47,9 @@ constexpr tField kHoldBits                   {kAICounterMode, 14, 2};  // both o
 
 constexpr tField kPauseTriggerSource         {kAIPauseSelect, 0, 5};
 constexpr tField kPauseTriggerPolarity       {kAIPauseSelect, 5, 1};
-constexpr tField kStartTriggerImmediate      {kAIPauseSelect, 8, 1};
-constexpr tField kSampleClockOption1         {kAIPauseSelect, 9, 1};
-constexpr tField kSampleClockOption2         {kAIPauseSelect, 10, 1};
+constexpr tField kScanStartImmediate         {kAIPauseSelect, 8, 1};
+constexpr tField kRecordStartOption1         {kAIPauseSelect, 9, 1};
+constexpr tField kRecordStartOption2         {kAIPauseSelect, 10, 1};
 constexpr tField kSIClockOverride            {kAIPauseSelect, 11, 1};
 
 constexpr tField kConvertOption              {kAIConvertMode, 6, 1};
@@ -60,23 +60,23 @@ constexpr tField kAIOutputSelect             {kAIOutputControl, 8, 2};
 constexpr tField kAIOutputOption             {kAIOutputOptions, 0, 1};
 
 // Option 1 of a source is its edge bit, option 2 its synchronous bit.
-constexpr tField kStartTriggerSource         {kAITriggerSelect, 0, 5};
-constexpr tField kStartTriggerEdge           {kAITriggerSelect, 5, 1};
-constexpr tField kStartTriggerSynchronous    {kAITriggerSelect, 6, 1};
-constexpr tField kReferenceTriggerSource     {kAITriggerSelect, 7, 5};
-constexpr tField kReferenceTriggerEdge       {kAITriggerSelect, 12, 1};
-constexpr tField kReferenceTriggerSynchronous{kAITriggerSelect, 13, 1};
-constexpr tField kReferenceTriggerPolarity   {kAITriggerSelect, 14, 1};
-constexpr tField kStartTriggerPolarity       {kAITriggerSelect, 15, 1};
+constexpr tField kScanStartSource            {kAITriggerSelect, 0, 5};
+constexpr tField kScanStartEdge              {kAITriggerSelect, 5, 1};
+constexpr tField kScanStartSynchronous       {kAITriggerSelect, 6, 1};
+constexpr tField kScanStopSource             {kAITriggerSelect, 7, 5};
+constexpr tField kScanStopEdge               {kAITriggerSelect, 12, 1};
+constexpr tField kScanStopSynchronous        {kAITriggerSelect, 13, 1};
+constexpr tField kScanStopPolarity           {kAITriggerSelect, 14, 1};
+constexpr tField kScanStartPolarity          {kAITriggerSelect, 15, 1};
 
-constexpr tField kSampleClockSource          {kAISampleSelect, 0, 5};
-constexpr tField kSampleClockEdge            {kAISampleSelect, 5, 1};
-constexpr tField kSampleClockSynchronous     {kAISampleSelect, 6, 1};
-constexpr tField kStopSource                 {kAISampleSelect, 7, 5};
-constexpr tField kStopEdge                   {kAISampleSelect, 12, 1};
-constexpr tField kStopSynchronous            {kAISampleSelect, 13, 1};
-constexpr tField kStopPolarity               {kAISampleSelect, 14, 1};
-constexpr tField kSampleClockPolarity        {kAISampleSelect, 15, 1};
+constexpr tField kRecordStartSource          {kAISampleSelect, 0, 5};
+constexpr tField kRecordStartEdge            {kAISampleSelect, 5, 1};
+constexpr tField kRecordStartSynchronous     {kAISampleSelect, 6, 1};
+constexpr tField kRecordReferenceSource      {kAISampleSelect, 7, 5};
+constexpr tField kRecordReferenceEdge        {kAISampleSelect, 12, 1};
+constexpr tField kRecordReferenceSynchronous {kAISampleSelect, 13, 1};
+constexpr tField kRecordReferencePolarity    {kAISampleSelect, 14, 1};
+constexpr tField kRecordStartPolarity        {kAISampleSelect, 15, 1};
 
 constexpr tField kTriggerOnce                {kAIClockSelect, 0, 1};
 constexpr tField kContinuous                 {kAIClockSelect, 1, 1};

@@ -17,13 +17,13 @@ enum class tRegisterID : u16 {
     kAICounterMode,                // 2
     kAIPauseSelect,                // 3
     kAIConvertMode,                // 4
-    kAIOutputControl,              // 5
+    kAIOutputControl,              // 5: tAI_Output_Control
     kSCLoadA, kSCLoadB, kSCCount,  // 6 to 8
     kSILoadA, kSILoadB, kSICount,  // 9 to 11
     kSI2LoadA, kSI2LoadB,          // 12, 13
     kAITriggerSelect,              // 14
     kGroupAStatus,                 // 15
-    kAnalogTriggerControl,         // 16
+    kAnalogTriggerControl,         // 16: tAnalog_Trigger_Etc
     kAISampleSelect,               // 17
 
     // Analog-output timing. Counters: BC buffers, UC updates in a buffer, UI update interval
@@ -42,19 +42,19 @@ enum class tRegisterID : u16 {
     kUCLoadA, kUCLoadB, kUCCount,  // 32 to 34
     kUILoadA, kUILoadB, kUICount,  // 35 to 37
 
-    kFrequencyOutput,              // 38
-    kGroupAAcknowledge,            // 39
-    kGroupAEnable,                 // 40
+    kFrequencyOutput,              // 38: tClock_and_FOUT
+    kGroupAAcknowledge,            // 39: tInterrupt_A_Ack
+    kGroupAEnable,                 // 40: tInterrupt_A_Enable
     kGroupBAcknowledge,            // 41
     kInterruptMasterEnable,        // 42
     kGroupBEnable,                 // 43
-    kPFIDirection,                 // 44
+    kPFIDirection,                 // 44: tIO_Bidirection_Pin
     kJointStrobe,                  // 45
-    kJointStatus2, kJointStatus1,  // 46, 47
-    kXSYNSharedSelect,             // 48
-    kXSYNOutputA,                  // 49
-    kXSYNDirection,                // 50
-    kXSYNOutputB,                  // 51
+    kJointStatus2, kJointStatus1,  // 46, 47: tJoint_Status_2, tJoint_Status_1
+    kXSYNSharedSelect,             // 48: tXSYN_Shared_MUX
+    kXSYNOutputA,                  // 49: tXSYN_Trig_A_Output
+    kXSYNDirection,                // 50: tXSYN_Trig_Direction
+    kXSYNOutputB,                  // 51: tXSYN_Trig_B_Output
     kCounterControl,               // 52, 53: one for each counter
     kCounterStatus = 54,           // 54, 55: one for each counter
     kCDIODMARouting = 56,          // 56
@@ -64,11 +64,11 @@ enum class tRegisterID : u16 {
     kChassisStatus,                // 60
     kChassisOutput,                // 61
     kChassisTransfer,              // 62
-    kChassisOutputEnable,          // 63
+    kChassisOutputEnable,          // 63: tCNDX_Output_Enable
     kChassisRouting,               // 64
     kPortOutput,                   // 65
     kPortInput,                    // 66
-    kPortDirection,                // 67
+    kPortDirection,                // 67: tDIO_Direction
     kAOFaultEnable,                // 68
     kAOFaultAcknowledge,           // 69
     kAOFaultStatus,                // 70
@@ -86,12 +86,12 @@ enum class tRegisterID : u16 {
     kCounterDMARouting,            // 83
     kUnused84,                     // 84
     kAOBoardControl,               // 85
-    kPFIOutputSelect,              // 86 to 91: three PFI lines each
+    kPFIOutputSelect,              // 86 to 91: tPFI_Output_Select_1 to 6, three PFI lines each
     kPFIInput = 92,                // 92
     kPFIOutput,                    // 93
-    kPFIFilter,                    // 94
-    kXSYNFilter,                   // 95
-    kPLLSelect,                    // 96
+    kPFIFilter,                    // 94: tPFI_Filter
+    kXSYNFilter,                   // 95: tXSYN_Filter
+    kPLLSelect,                    // 96: tClock_And_Fout2
     kPLLControl,                   // 97
     kPLLStatus,                    // 98
     kUnused99,                     // 99
@@ -101,8 +101,8 @@ enum class tRegisterID : u16 {
     kCDOData,                      // 101
     kGroupCStatus,                 // 102
     kGroupCCommand,                // 103
-    kCDIMode,                      // 104
-    kCDOMode,                      // 105
+    kCDIMode,                      // 104: tCDI_Mode
+    kCDOMode,                      // 105: tCDO_Mode
     kPortMode6Lines,               // 106
     kPortMode7Lines,               // 107
 
@@ -123,7 +123,7 @@ enum class tRegisterID : u16 {
     kDACData = 141,                // 141 to 156: one for each output
     kCalibrationPWM = 157,         // 157
     kGeneralPWM,                   // 158 to 164
-    kStaticAIControl = 165,        // 165 to 172
+    kStaticAIControl = 165,        // 165 to 172: tStatic_AI_Control
 };
 using enum tRegisterID;
 constexpr u32 kRegisterCount = 173;
@@ -134,7 +134,7 @@ enum tRegisterGroupID : u8 {
     kAIOutputGroup,          // 2
     kAOTimingGroup,          // 3
     kAOConfigurationGroup,   // 4
-    kAOStartGroup,           // 5
+    kAOStartGroup,           // 5: tAI_Output_Control
     kCDIModeGroup,           // 6
     kCDOModeGroup,           // 7
     kStaticDigitalGroup,     // 8
@@ -145,7 +145,7 @@ enum tRegisterGroupID : u8 {
     kJointStrobeGroup,       // 13
     kPFIGroup,               // 14
     kChassisOutputGroup,     // 15
-    kAIFrontEndGroup,        // 16
+    kAIFrontEndGroup,        // 16: tAnalog_Trigger_Etc
     kUnused75Group,          // 17
     kAOFIFOGroup,            // 18
     kAODMAGroup,             // 19

@@ -54,16 +54,13 @@ TEST_F(tTimingEngine, SourcesInsideTheChipKeepTheirOwnEdge) {
         tGroup tBase::tSettings::*group;
         tGroup given, stored;
     } cases[] = {
-        {&tBase::setStartTrigger, &tBase::tSettings::startTrigger, {18, 1, 0, 0}, {18, 0, 1, 1}},
-        {&tBase::setStartTrigger,
-         &tBase::tSettings::startTrigger,
-         {5, kNotSet, kNotSet, kNotSet},
-         {5, 0, 1, 1}},
-        {&tBase::setStartTrigger, &tBase::tSettings::startTrigger, {5, 1, 0, 0}, {5, 1, 0, 0}},
-        {&tBase::setReferenceTrigger, &tBase::tSettings::referenceTrigger, {31, 7, 1, 1}, {31, 7, 0, 0}},
-        {&tBase::setReferenceTrigger, &tBase::tSettings::referenceTrigger, {19, 1, 1, 0}, {19, 0, 0, 1}},
-        {&tBase::setSampleClock, &tBase::tSettings::sampleClock, {31, 0, 1, 0}, {31, 1, 0, 1}},
-        {&tBase::setStopSource, &tBase::tSettings::stopSource, {0, 1, 0, 0}, {0, 0, 1, 1}},
+        {&tBase::setStartTrigger, &tBase::tSettings::scanStart, {18, 1, 0, 0}, {18, 0, 1, 1}},
+        {&tBase::setStartTrigger, &tBase::tSettings::scanStart, {5, kNotSet, kNotSet, kNotSet}, {5, 0, 1, 1}},
+        {&tBase::setStartTrigger, &tBase::tSettings::scanStart, {5, 1, 0, 0}, {5, 1, 0, 0}},
+        {&tBase::setReferenceTrigger, &tBase::tSettings::scanStop, {31, 7, 1, 1}, {31, 7, 0, 0}},
+        {&tBase::setReferenceTrigger, &tBase::tSettings::scanStop, {19, 1, 1, 0}, {19, 0, 0, 1}},
+        {&tBase::setSampleClock, &tBase::tSettings::recordStart, {31, 0, 1, 0}, {31, 1, 0, 1}},
+        {&tBase::setStopSource, &tBase::tSettings::recordReference, {0, 1, 0, 0}, {0, 0, 1, 1}},
     };
     const auto words = [](const tGroup& group) {
         return std::array{group.source, group.polarity, group.option1, group.option2};
@@ -89,7 +86,7 @@ TEST_F(tTimingEngine, ARecordIsCountedAsItsSettingsSay) {
     EXPECT_EQ(get(0x124, 32), 899u);
     EXPECT_EQ(get(0x128, 32), 99u);
     EXPECT_EQ(get(0x11A) & 0x2006, 0x2006u);
-    EXPECT_EQ(get(0x17E) >> 7 & 0xFF, 3u | 7 << 5);  // the stop source, a falling edge
+    EXPECT_EQ(get(0x17E) >> 7 & 0xFF, 3u | 7 << 5);  // the reference trigger, a falling edge
     engine.uncommit(status);
 
     engine.setAcquisitionKind(tBase::kContinuous, status);

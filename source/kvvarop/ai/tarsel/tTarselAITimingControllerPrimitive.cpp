@@ -11,10 +11,10 @@ constexpr std::array<tRegisterID, 4> tTarselAITimingChip::kSelections{kAIClockSe
 
 // clang-format off
 constexpr tAITimingFields<tField> tTarselAITimingChip::kFields{
-    .startTrigger     = {kStartTriggerSource, kStartTriggerPolarity, kStartTriggerEdge, kStartTriggerSynchronous},
-    .referenceTrigger = {kReferenceTriggerSource, kReferenceTriggerPolarity, kReferenceTriggerEdge, kReferenceTriggerSynchronous},
-    .sampleClock      = {kSampleClockSource, kSampleClockPolarity, kSampleClockEdge, kSampleClockSynchronous},
-    .stopSource       = {kStopSource, kStopPolarity, kStopEdge, kStopSynchronous},
+    .scanStart       = {kScanStartSource, kScanStartPolarity, kScanStartEdge, kScanStartSynchronous},
+    .scanStop        = {kScanStopSource, kScanStopPolarity, kScanStopEdge, kScanStopSynchronous},
+    .recordStart     = {kRecordStartSource, kRecordStartPolarity, kRecordStartEdge, kRecordStartSynchronous},
+    .recordReference = {kRecordReferenceSource, kRecordReferencePolarity, kRecordReferenceEdge, kRecordReferenceSynchronous},
     .convertSource            = kConvertSource,
     .convertPolarity          = kConvertPolarity,
     .convertOption            = kConvertOption,
@@ -25,9 +25,9 @@ constexpr tAITimingFields<tField> tTarselAITimingChip::kFields{
     .siClockOverride          = kSIClockOverride,
     .pauseSource              = kPauseTriggerSource,
     .pausePolarity            = kPauseTriggerPolarity,
-    .startImmediate           = kStartTriggerImmediate,
-    .sampleClockOption1       = kSampleClockOption1,
-    .sampleClockOption2       = kSampleClockOption2,
+    .startImmediate           = kScanStartImmediate,
+    .recordStartOption1       = kRecordStartOption1,
+    .recordStartOption2       = kRecordStartOption2,
     .triggerOnce              = kTriggerOnce,
     .continuous               = kContinuous,
     .referenceTriggeredRecord = kReferenceTriggeredRecord,
