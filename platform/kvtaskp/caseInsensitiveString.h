@@ -1,7 +1,10 @@
 #pragma once
 
 #include <array>
+#include <compare>
+#include <string>
 #include <string_view>
+#include <utility>
 
 #include "kvhostp/hostTypes.h"
 
@@ -18,5 +21,29 @@ bool startsWithIgnoreCase(std::u16string_view text, std::u16string_view beginnin
 // The first index from `from` on where the text starts with the pattern; -1: none. The letter there must
 // begin the pattern as a whole: "s" is not found in "\u00DF".
 i32 findIgnoreCase(std::u16string_view text, std::size_t from, std::u16string_view pattern);
+
+class tCaseInsensitiveWString {
+  public:
+    tCaseInsensitiveWString() = default;
+    tCaseInsensitiveWString(const char16_t* text) : text_(text != nullptr ? text : u"") {}
+    tCaseInsensitiveWString(std::u16string_view text) : text_(text) {}
+    tCaseInsensitiveWString(std::u16string text) : text_(std::move(text)) {}
+
+    const std::u16string& str() const { return text_; }
+    const char16_t* c_str() const { return text_.c_str(); }
+    std::size_t size() const { return text_.size(); }
+    bool empty() const { return text_.empty(); }
+
+    friend bool operator==(const tCaseInsensitiveWString& a, const tCaseInsensitiveWString& b) {
+        return compareIgnoreCase(a.text_, b.text_) == 0;
+    }
+    friend std::weak_ordering operator<=>(const tCaseInsensitiveWString& a,
+                                          const tCaseInsensitiveWString& b) {
+        return compareIgnoreCase(a.text_, b.text_) <=> 0;
+    }
+
+  private:
+    std::u16string text_;
+};
 
 }  // namespace nKvTaskS100

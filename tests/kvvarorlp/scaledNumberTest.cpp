@@ -55,15 +55,17 @@ TEST(scaledNumber, kindedValuesAreEqualByKindAndValue) {
     EXPECT_FALSE(equalKindedValue({2, {1}}, {2, {2}}, status));
 }
 
-TEST(tolerance, theSmallerOneCounts) {
+TEST(tolerance, anErrorBelowItIsForgiven) {
     constexpr f64 kInfinity = std::numeric_limits<f64>::infinity();
-    EXPECT_FALSE(approxEqual(1.0, 1e-3, 1.0005, 1e-6));
-    EXPECT_TRUE(approxEqual(1.0, 1e-3, 1.0005, 1e-3));
-    EXPECT_TRUE(approxEqual(kInfinity, 0, kInfinity, 0));
-    EXPECT_TRUE(lessOrApproxEqualTol(1.0005, 1e-3, 1.0));
-    EXPECT_FALSE(lessOrApproxEqualTol(1.0005, 1e-4, 1.0));
-    EXPECT_TRUE(greaterOrApproxEqualTol(0.9995, 1e-3, 1.0));
-    EXPECT_FALSE(greaterOrApproxEqualTol(0.9995, 1e-4, 1.0));
+    EXPECT_TRUE(approximatelyEqual(1.0, 1.0 + 5e-8));
+    EXPECT_FALSE(approximatelyEqual(0.0, 1e-7));
+    EXPECT_TRUE(approximatelyEqual(kInfinity, kInfinity, 0));
+    EXPECT_TRUE(lessOrApproximatelyEqual(1.0005, 1.0, 1e-3));
+    EXPECT_FALSE(lessOrApproximatelyEqual(1.0005, 1.0, 1e-4));
+    EXPECT_FALSE(definitelyLess(0.9995, 1.0, 1e-3));
+    EXPECT_TRUE(definitelyLess(0.9995, 1.0, 1e-4));
+    const f64 nan = std::nan("");
+    EXPECT_FALSE(approximatelyEqual(nan, nan) || lessOrApproximatelyEqual(nan, 1) || definitelyLess(1, nan));
 }
 
 TEST(rangeProbe, measuresHowMuchOfARangeIsUsed) {

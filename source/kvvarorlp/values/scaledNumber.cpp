@@ -45,8 +45,8 @@ f64 tScaledRange::width(tStatus2& status) const {
 
 bool tScaledRange::contains(f64 value) const {
     constexpr f64 kTolerance = 1e-7;
-    return greaterOrApproxEqualTol(value, kTolerance, minimum.toDouble()) &&
-           lessOrApproxEqualTol(value, kTolerance, maximum.toDouble());
+    return lessOrApproximatelyEqual(minimum.toDouble(), value, kTolerance) &&
+           lessOrApproximatelyEqual(value, maximum.toDouble(), kTolerance);
 }
 
 bool equalScaledNumber(const tScaledNumber& a, const tScaledNumber& b, tStatus2& status) {

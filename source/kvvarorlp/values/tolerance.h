@@ -1,29 +1,23 @@
 #pragma once
 
-#include <algorithm>
 #include <cmath>
 
 #include "kvhostp/hostTypes.h"
 
-// Comparisons of doubles that forgive an absolute error, of two tolerances the smaller one. Nothing compares
-// with a NaN.
+// Comparisons of doubles that forgive an absolute error below the tolerance. For "greater", swap the two
+// values. None holds for a NaN.
 namespace nSylRLP100 {
 
-inline bool approxEqual(f64 a, f64 toleranceA, f64 b, f64 toleranceB) {
-    return a == b || std::abs(a - b) < std::min(toleranceA, toleranceB);
-}
-inline bool lessOrApproxEqual(f64 a, f64 toleranceA, f64 b, f64 toleranceB) {
-    return a < b || approxEqual(a, toleranceA, b, toleranceB);
-}
-inline bool greaterOrApproxEqual(f64 a, f64 toleranceA, f64 b, f64 toleranceB) {
-    return a > b || approxEqual(a, toleranceA, b, toleranceB);
-}
+inline constexpr f64 kUsualTolerance = 1e-7;  // of rates, levels and voltages that a user asks for
 
-inline bool lessOrApproxEqualTol(f64 a, f64 tolerance, f64 b) {
-    return lessOrApproxEqual(a, tolerance, b, tolerance);
+inline bool approximatelyEqual(f64 a, f64 b, f64 tolerance = kUsualTolerance) {
+    return a == b || std::abs(a - b) < tolerance;
 }
-inline bool greaterOrApproxEqualTol(f64 a, f64 tolerance, f64 b) {
-    return greaterOrApproxEqual(a, tolerance, b, tolerance);
+inline bool lessOrApproximatelyEqual(f64 a, f64 b, f64 tolerance = kUsualTolerance) {
+    return a < b || approximatelyEqual(a, b, tolerance);
+}
+inline bool definitelyLess(f64 a, f64 b, f64 tolerance = kUsualTolerance) {
+    return a < b && !approximatelyEqual(a, b, tolerance);
 }
 
 }  // namespace nSylRLP100

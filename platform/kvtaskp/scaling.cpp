@@ -1,0 +1,224 @@
+#include "kvtaskp/scaling.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstring>
+#include <limits>
+
+#include "kvtaskp/tReport.h"
+
+namespace nKvScale200 {
+
+using nKvDiag100::tStatus2;
+
+namespace {
+
+static_assert(std::endian::native == std::endian::little, "samples are copied as they stand in memory");
+
+// Calls `use` with a sample of the format's type, if it has its place in a frame of this width.
+template <class Use>
+void withSampleType(const tDataSpecification& data, u32 width, tStatus2& status, Use use) {
+    const auto useIfInside = [&](auto sample) {
+        if (u64{data.getByteOffset()} + sizeof sample > width)
+            return raise(status, kStatusInconsistent);
+        use(sample);
+    };
+    if (status.code < 0)
+        return;
+    switch (data.getDataFormat()) {
+        case kFormatU8: return useIfInside(u8{});
+        case kFormatI8: return useIfInside(i8{});
+        case kFormatU16: return useIfInside(u16{});
+        case kFormatI16: return useIfInside(i16{});
+        case kFormatU32: return useIfInside(u32{});
+        case kFormatI32: return useIfInside(i32{});
+        default: return raise(status, kStatusInconsistent);
+    }
+}
+
+template <class Function>
+void transformValues(f64* values, u32 count, u32 stride, Function function) {
+    for (std::size_t index = 0; index < count; ++index)
+        values[index * stride] = function(values[index * stride]);
+}
+
+// Lines and cubics, which the boards' calibrations are, keep their coefficients in registers.
+void applyPolynomial(std::span<const f64> c, f64* values, u32 count, u32 stride) {
+    if (c.size() == 2)
+        return transformValues(values, count, stride, [c0 = c[0], c1 = c[1]](f64 x) { return c0 + x * c1; });
+    if (c.size() == 4)
+        return transformValues(values, count, stride, [c0 = c[0], c1 = c[1], c2 = c[2], c3 = c[3]](f64 x) {
+            return c0 + x * (c1 + x * (c2 + x * c3));
+        });
+    transformValues(values, count, stride, [c](f64 x) {
+        f64 sum = 0;
+        for (auto coefficient = c.rbegin(); coefficient != c.rend(); ++coefficient)
+            sum = sum * x + *coefficient;
+        return sum;
+    });
+}
+
+void scaleInput(const iInputExpression* input, std::span<const f64> coefficients, tFrames<const u8> frames,
+                f64* values, u32 stride, tStatus2& status) {
+    if (input == nullptr)
+        return raise(status, kStatusObjectMissing);
+    input->evaluateBlock(frames, values, stride, status);
+    if (status.code >= 0)
+        applyPolynomial(coefficients, values, frames.count, stride);
+}
+
+}  // namespace
+
+void iInputExpression::evaluateBlock(tFrames<const u8> frames, f64* values, u32 stride,
+                                     tStatus2& status) const {
+    for (u32 index = 0; index < frames.count && status.code >= 0; ++index)
+        values[std::size_t{index} * stride] = evaluate(frames[index], status);
+}
+
+void iOutputExpression::evaluateBlock(f64* values, tFrames<u8> frames, tStatus2& status) const {
+    for (u32 index = 0; index < frames.count && status.code >= 0; ++index)
+        evaluate(values[index], frames[index], status);
+}
+
+f64 tInputBlockExpression::evaluate(std::span<const u8> frame, tStatus2& status) const {
+    f64 value = 0;
+    evaluateBlock({frame.data(), static_cast<u32>(frame.size()), 1}, &value, 1, status);
+    return value;
+}
+
+void tOutputBlockExpression::evaluate(f64 value, std::span<u8> frame, tStatus2& status) const {
+    evaluateBlock(&value, {frame.data(), static_cast<u32>(frame.size()), 1}, status);
+}
+
+void tDataSpecification::setStreamPrimitiveID(u32 id, tStatus2& status) {
+    if (status.code >= 0)
+        streamPrimitiveID_ = id;
+}
+
+void tDataSpecification::setByteOffset(u32 offset, tStatus2& status) {
+    if (status.code >= 0)
+        byteOffset_ = offset;
+}
+
+void tDataSpecification::setDataFormat(u32 format, tStatus2& status) {
+    if (status.code >= 0)
+        dataFormat_ = format;
+}
+
+void tInputDataSpecification::evaluateBlock(tFrames<const u8> frames, f64* values, u32 stride,
+                                            tStatus2& status) const {
+    withSampleType(*this, frames.width, status, [=, offset = getByteOffset()](auto sample) {
+        for (std::size_t index = 0; index < frames.count; ++index) {
+            std::memcpy(&sample, frames.first + offset + index * frames.width, sizeof sample);
+            values[index * stride] = sample;
+        }
+    });
+}
+
+void tInputPolynomialScaleExpression::setInputPtr(const iInputExpression* input, tStatus2& status) {
+    if (status.code >= 0)
+        input_ = input;
+}
+
+void tInputPolynomialScaleExpression::setScalingValues(const std::vector<f64>& coefficients,
+                                                       tStatus2& status) {
+    tryAllocate(&status.code, [&] { coefficients_ = coefficients; });
+}
+
+void tInputPolynomialScaleExpression::evaluateBlock(tFrames<const u8> frames, f64* values, u32 stride,
+                                                    tStatus2& status) const {
+    scaleInput(input_, coefficients_, frames, values, stride, status);
+}
+
+void tInputLinearScaleExpression::setInputPtr(const iInputExpression* input, tStatus2& status) {
+    if (status.code >= 0)
+        input_ = input;
+}
+
+void tInputLinearScaleExpression::setScalingValues(f64 slope, f64 intercept, tStatus2& status) {
+    if (status.code >= 0)
+        coefficients_ = {intercept, slope};
+}
+
+void tInputLinearScaleExpression::evaluateBlock(tFrames<const u8> frames, f64* values, u32 stride,
+                                                tStatus2& status) const {
+    scaleInput(input_, coefficients_, frames, values, stride, status);
+}
+
+void tOutputDataSpecification::evaluateBlock(f64* values, tFrames<u8> frames, tStatus2& status) const {
+    withSampleType(*this, frames.width, status, [=, &status, offset = getByteOffset()](auto sample) {
+        using tLimits = std::numeric_limits<decltype(sample)>;
+        for (std::size_t index = 0; index < frames.count; ++index) {
+            if (std::isnan(values[index]))
+                return raise(status, kStatusValueOutOfRange);
+            sample = static_cast<decltype(sample)>(
+                std::round(std::clamp<f64>(values[index], tLimits::min(), tLimits::max())));
+            std::memcpy(frames.first + offset + index * frames.width, &sample, sizeof sample);
+        }
+    });
+}
+
+void tOutputStepExpression::setOutputPtr(const iOutputExpression* output, tStatus2& status) {
+    if (status.code >= 0)
+        output_ = output;
+}
+
+void tOutputStepExpression::handOn(f64* values, tFrames<u8> frames, tStatus2& status) const {
+    if (output_ == nullptr)
+        return raise(status, kStatusObjectMissing);
+    output_->evaluateBlock(values, frames, status);
+}
+
+void tOutputPolynomialScaleExpression::setScalingValues(const std::vector<f64>& coefficients,
+                                                        tStatus2& status) {
+    tryAllocate(&status.code, [&] { coefficients_ = coefficients; });
+}
+
+void tOutputPolynomialScaleExpression::evaluateBlock(f64* values, tFrames<u8> frames,
+                                                     tStatus2& status) const {
+    applyPolynomial(coefficients_, values, frames.count, 1);
+    handOn(values, frames, status);
+}
+
+void tOutputLinearScaleExpression::setScalingValues(f64 slope, f64 intercept, tStatus2& status) {
+    if (status.code >= 0)
+        coefficients_ = {intercept, slope};
+}
+
+void tOutputLinearScaleExpression::evaluateBlock(f64* values, tFrames<u8> frames, tStatus2& status) const {
+    applyPolynomial(coefficients_, values, frames.count, 1);
+    handOn(values, frames, status);
+}
+
+tOutputLimitVerifyingExpression::tOutputLimitVerifyingExpression()
+    : low_(-HUGE_VAL), high_(HUGE_VAL), coercedLow_(low_), coercedHigh_(high_) {}
+
+void tOutputLimitVerifyingExpression::setScaledLimits(f64 low, f64 high, tStatus2& status) {
+    if (status.code >= 0)
+        low_ = low, high_ = high;
+}
+
+void tOutputLimitVerifyingExpression::setCoercedScaledLimits(f64 low, f64 high, tStatus2& status) {
+    if (status.code >= 0)
+        coercedLow_ = low, coercedHigh_ = high;
+}
+
+void tOutputLimitVerifyingExpression::evaluateBlock(f64* values, tFrames<u8> frames, tStatus2& status) const {
+    using namespace nKvExpert200;
+    for (f64& value : std::span(values, frames.count)) {
+        if (!(low_ <= value && value <= high_))
+            return raise(
+                status, kStatusValueOutOfRange,
+                tReport().add(kItemRequestedValue, value).add(kItemMaximum, high_).add(kItemMinimum, low_));
+        value = std::min(std::max(value, coercedLow_), coercedHigh_);
+    }
+    handOn(values, frames, status);
+}
+
+u32 getDefaultContinuousBufferSize(f64 rate) {
+    constexpr u32 kLeast = 1000, kMost = 1'000'000;
+    return rate > kLeast ? static_cast<u32>(std::min<f64>(std::ceil(rate), kMost)) : kLeast;
+}
+
+}  // namespace nKvScale200

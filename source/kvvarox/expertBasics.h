@@ -1,0 +1,35 @@
+#pragma once
+
+#include "kvtaskp/attributeNames.h"
+#include "kvtaskp/experts.h"
+#include "kvtaskp/tReport.h"
+#include "kvvarorlp/values/tolerance.h"
+
+// The framework's words that every expert uses, under their short names.
+namespace nSylX100 {
+
+using namespace nKvAttributes;
+
+using nKvBroker100::castTo;
+using nKvBroker100::iObjectWriter;
+using nKvBroker100::tGUID;
+using nKvDiag100::tStatus2;
+using enum nKvDiag100::tItemNumber;
+
+using nKvExpert200::castToAttribute;
+using nKvExpert200::iAttribute;
+using nKvExpert200::iAttributeProvider;
+using nKvExpert200::iTaskFacade;
+using nKvExpert200::tAttribute;
+using nKvExpert200::tAttributeBase;
+using nKvExpert200::tAttributeEnum;
+using nKvExpert200::tName;
+using nKvExpert200::tReport;
+using enum nKvExpert200::tAttributeState;
+using tControlAdder = nKvExpert200::iControlProviderExpert::tAdder;
+
+using nSylRLP100::approximatelyEqual;
+using nSylRLP100::definitelyLess;
+using nSylRLP100::lessOrApproximatelyEqual;
+
+}  // namespace nSylX100

@@ -1,0 +1,75 @@
+#include "kvvarox/tRange.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "kvdiagp/statusHelpers.h"
+
+namespace nSylX100 {
+
+using nKvDiag100::tStatus2;
+
+namespace {
+
+u32 saturateToUnsigned32(f64 value) {
+    return value > 0 ? static_cast<u32>(std::min<f64>(value, std::numeric_limits<u32>::max())) : 0;
+}
+
+}  // namespace
+
+f64 f64k::get(tStatus2& status) const {
+    if (!isSet())
+        raise(status, kStatusValueNotSet, {"f64k", 53});
+    return getOr(0);
+}
+
+void tRange::setLow(f64 value, const tStatus2& status) {
+    if (status.code >= 0)
+        low_.set(value);
+}
+
+void tRange::setHigh(f64 value, const tStatus2& status) {
+    if (status.code >= 0)
+        high_.set(value);
+}
+
+f64 tRange::getLow(tStatus2& status) const {
+    return status.code >= 0 ? low_.get(status) : 0;
+}
+
+f64 tRange::getHigh(tStatus2& status) const {
+    return status.code >= 0 ? high_.get(status) : 0;
+}
+
+f64 tRange::getSpan(tStatus2& status) const {
+    const f64 low = getLow(status), high = getHigh(status);
+    return status.code >= 0 ? high - low : 0;
+}
+
+bool tRange::contains(f64 value) const {
+    return high_.isSet() && low_.getOr(value) <= value && value <= high_.getOr(value);
+}
+
+bool tRange::reachesBelowZero() const {
+    return low_.getOr(-HUGE_VAL) < 0;
+}
+
+f64 mapBetweenRanges(f64 value, const tRange& from, const tRange& to, tStatus2& status) {
+    const f64 fromSpan = from.getSpan(status), toSpan = to.getSpan(status);
+    return status.code >= 0 ? toSpan * (value - from.getLow(status)) / fromSpan + to.getLow(status) : 0;
+}
+
+u32 roundToUnsigned32(f64 value) {
+    return saturateToUnsigned32(value + 0.5);
+}
+
+u32 ceilToUnsigned32(f64 value) {
+    return saturateToUnsigned32(std::ceil(value));
+}
+
+f64 roundDownToMultiple(f64 value, f64 step) {
+    return std::floor(value / step) * step;
+}
+
+}  // namespace nSylX100

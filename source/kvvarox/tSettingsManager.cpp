@@ -1,0 +1,65 @@
+#include "kvvarox/tSettingsManager.h"
+
+namespace nSylX100 {
+
+namespace {
+
+enum tEnvironmentKind : u32 { kUserModeSide = 1, kBoardSide = 2 };
+
+nKvRt100::tEnvironmentID makeEnvironment(tEnvironmentKind kind) {
+    nKvRt100::tEnvironmentID environment;
+    environment.kind = kind;
+    return environment;
+}
+
+}  // namespace
+
+nKvRt100::tEnvironmentID getUserModeEnvironment() {
+    return makeEnvironment(kUserModeSide);
+}
+
+nKvRt100::tEnvironmentID getBoardEnvironment() {
+    return makeEnvironment(kBoardSide);
+}
+
+tSettingsManagerBase::~tSettingsManagerBase() {
+    if (primitiveID_ != nKvRt100::kNoPrimitiveID)
+        nKvDiag100::runDropped([this](tStatus2& own) { task_->releasePrimitiveID(primitiveID_, own); });
+}
+
+void tSettingsManagerBase::initialize(iTaskFacade* task, const nKvRt100::tEnvironmentID& environment,
+                                      std::string_view supervisorClassName, tStatus2& status) {
+    if (!tryAllocate(&status.code, [&] { environment_ = environment, className_ = supervisorClassName; }))
+        return;
+    task_ = task;
+    primitiveID_ = task->allocatePrimitiveID(status);
+    getBlock().setRuntimePrimitiveID(primitiveID_, status);
+}
+
+// It counts as committed after a failed add too: the task has kept the class name, and the next update files
+// the block.
+void tSettingsManagerBase::commit(u32 linksChanged, tStatus2& status) {
+    if (status.code < 0)
+        return;
+    if (task_ == nullptr)
+        return raise(status, kStatusObjectMissing);
+    if (isCommitted_)
+        task_->updatePrimitiveSettings(getBlock(), environment_, linksChanged, status);
+    else
+        task_->addPrimitiveSettings(getBlock(), className_, environment_, status);
+    isCommitted_ = true;
+}
+
+void tSettingsManagerBase::uncommit(tStatus2& status) {
+    if (status.code < 0 || !isCommitted_)
+        return;
+    task_->removePrimitiveSettings(primitiveID_, environment_, status);
+    isCommitted_ = false;
+}
+
+void tSettingsManagerBase::addToChangeList(u32 controlCode, tControlAdder& adder, tStatus2& status) const {
+    if (status.code >= 0 && isCommitted_)
+        adder.addItem({primitiveID_, controlCode}, status);
+}
+
+}  // namespace nSylX100
