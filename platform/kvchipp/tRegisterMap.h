@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <utility>
 
 #include "kvchipp/tMemMappedAddressSpace.h"
 #include "kvchipp/tRegisterGroup.h"
@@ -16,11 +17,13 @@ struct tChipDefaults {
 
     static constexpr std::string_view kComponent = "sylrp";
     static constexpr std::array<tNumberedField<RegisterID>, 0> kNumberedFields{};
+    static constexpr std::array<std::pair<RegisterID, u32>, 0> kStops{};  // stored before a reset
     static constexpr u32 kGroupCount = 0;
     static constexpr u32 kWindowSize = 0;   // of a window that the map finds itself
     static constexpr u32 kAddressPort = 0;  // of windowed registers
     static constexpr u32 kDataPort = 0;
     static constexpr bool kHasDirtyFlags = true;  // false: every flush stores
+    static constexpr bool kHasOwnAccess = false;  // true: the chip gives `load` and `store` of a row
     static constexpr bool kFlushesDirect = true;  // false: to flush a direct register is an error
 };
 

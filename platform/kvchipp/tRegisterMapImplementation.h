@@ -23,6 +23,8 @@ void tRegisterMap<Chip>::synchronize(tStatus2* status) {
 
 template <class Chip>
 void tRegisterMap<Chip>::reset(tStatus2* status) {
+    for (const auto& [id, value] : Chip::kStops)
+        writeRegister(id, value, status, true);
     for (const tRow& row : Chip::kRegisters) {
         if (row.reset == tReset::kRefresh)
             refresh(row.id, status);
@@ -49,6 +51,8 @@ void tRegisterMap<Chip>::reset(tStatus2* status) {
 template <class Chip>
 [[gnu::always_inline]] inline u32 tRegisterMap<Chip>::load(const tRow& row, tStatus2* status) const {
     const tMemMappedAddressSpace& space = getAddressSpace();
+    if constexpr (Chip::kHasOwnAccess)
+        return Chip::load(window_, row, status);
     switch (row.width) {
         case 8: return space.read8(row.offset, status);
         case 16: return space.read16(row.offset, status);
@@ -61,6 +65,10 @@ template <class Chip>
     const tMemMappedAddressSpace& space = getAddressSpace();
     if (!space.isMapped(status)) [[unlikely]]
         return false;
+    if constexpr (Chip::kHasOwnAccess) {
+        Chip::store(window_, row, value);
+        return true;
+    }
     if (row.access == tAccess::kWindowed) {
         volatileWrite16(space.base + Chip::kAddressPort, row.offset);
         volatileWrite16(space.base + Chip::kDataPort, static_cast<u16>(value));

@@ -69,20 +69,20 @@ inline constexpr tInputSource kR754Sources[] = {kExternal,
 // ---- Front ends ----
 
 inline constexpr tAISettleTimes kLegSettleTimes{.rangeChange = 20,
-                                                .normalMode = 20,
-                                                .calibrationMode = 100,
+                                                .toInternalSource = 20,
+                                                .toConnector = 100,
                                                 .configurationChange = 20,
                                                 .highRangeChange = 2000,
                                                 .couplingChange = 2000};
 inline constexpr tAISettleTimes kLplSettleTimes{.rangeChange = 20,
-                                                .normalMode = 20,
-                                                .calibrationMode = 100,
+                                                .toInternalSource = 20,
+                                                .toConnector = 100,
                                                 .configurationChange = 20,
                                                 .highRangeChange = 2000,
                                                 .couplingChange = 2000,
                                                 .filterDelay = 100};
 inline constexpr tAISettleTimes kSettleTimes{
-    .rangeChange = 20, .normalMode = 100, .calibrationMode = 100, .configurationChange = 20};
+    .rangeChange = 20, .toInternalSource = 100, .toConnector = 100, .configurationChange = 20};
 
 inline constexpr f64 kR745Cutoffs[] = {50'000, 500'000};
 inline constexpr f64 kR750Cutoffs[] = {100'000};

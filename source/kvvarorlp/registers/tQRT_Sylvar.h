@@ -106,6 +106,7 @@ constexpr tBoardField kNeedsLongSettling     {kBoardStatus, 1, 1};         // " 
 constexpr tBoardField kSensorDataIn          {kBoardStatus, 6, 1};         // thermometer
 constexpr tBoardField kHasLegSingleSample    {kBoardStatus, 7, 1};         // " leg": a sample waits alone
 
+constexpr tBoardField kLegPFI7Driver         {kAnalogTriggerInput, 1, 1};  // " leg": goes with the direction of PFI7
 constexpr tBoardField kTriggerChannel        {kAnalogTriggerInput, 3, 3};
 constexpr tBoardField kTriggerOption         {kAnalogTriggerInput, 6, 1};
 constexpr tBoardField kTriggerSource         {kAnalogTriggerInput, 7, 1};  // 0 PFI0, 1 the channel
@@ -123,11 +124,12 @@ constexpr tBoardField kScanLagOption         {kScanLag, 7, 1};
 
 constexpr tBoardField kLegInputChannel       {kLegInput, 0, 4};
 constexpr tBoardField kInputCode             {kInputMode, 0, 4};
-constexpr tBoardField kEnterCalibrationMode  {kInputMode, 14, 1};
-constexpr tBoardField kEnterNormalMode       {kInputMode, 15, 1};
+constexpr tBoardField kLeaveInternalMode     {kInputMode, 14, 1};
+constexpr tBoardField kEnterInternalMode     {kInputMode, 15, 1};
 constexpr tBoardField kIsInputModeBusy       {kInputModeStatus, 13, 1};
-constexpr tBoardField kIsInNormalMode        {kInputModeStatus, 15, 1};
+constexpr tBoardField kIsInInternalMode      {kInputModeStatus, 15, 1};
 constexpr tBoardField kScanEntryRange        {kScanEntry, 0, 4};
+constexpr tBoardField kScanEntryLegInternal  {kScanEntry, 3, 1};           // " leg": set for every internal source
 constexpr tBoardField kScanEntryFilter       {kScanEntry, 6, 2};
 constexpr tBoardField kScanEntryCoupling     {kScanEntry, 11, 1};          // " lpl"
 constexpr tBoardField kScanEntryChannel      {kScanEntryInput, 0, 3};      // or an input code

@@ -94,6 +94,8 @@ using tLocalField = tRegisterField<tLocalRegisterID>;
 
 constexpr tChannelField kTransferMode        {kChannelControl, 0, 3};
 constexpr tChannelField kControlOption3      {kChannelControl, 3, 1};
+constexpr tChannelField kControlOption4      {kChannelControl, 4, 2};
+constexpr tChannelField kControlOption6      {kChannelControl, 6, 2};
 constexpr tChannelField kControlOption14     {kChannelControl, 14, 1};
 constexpr tChannelField kControlOption15     {kChannelControl, 15, 1};
 // Act once. The interrupt is on after both "on" bits, off after any "off" bit.

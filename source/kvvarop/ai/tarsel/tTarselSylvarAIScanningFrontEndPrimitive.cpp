@@ -141,13 +141,13 @@ void tTarselSylvarAIScanningFrontEndPrimitive::returnToConnector(tStatus2& statu
 void tTarselSylvarAIScanningFrontEndPrimitive::enterMode(tBoardField mode, tStatus2& status) {
     board_.writeField(mode, 1, &status);
     waitForMode(status);
-    settling_.note(caps_.settleTimes->normalMode);
+    settling_.note(caps_.settleTimes->toInternalSource);
 }
 
 void tTarselSylvarAIScanningFrontEndPrimitive::leaveModes(tStatus2& status) {
     setIdleConfiguration(status);
     waitForMode(status);
-    settling_.note(caps_.settleTimes->calibrationMode);
+    settling_.note(caps_.settleTimes->toConnector);
 }
 
 void tTarselSylvarAIScanningFrontEndPrimitive::setIdleConfiguration(tStatus2& status) {
