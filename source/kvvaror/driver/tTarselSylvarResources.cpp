@@ -1,75 +1,21 @@
+#include "kvvaror/driver/commonResources.h"
 #include "kvvaror/driver/tTarselSylvarDriver.h"
-#include "kvvaror/pools/tPool.h"
 
 // The board's objects and pools, from their making to their end.
 namespace nSylR100 {
 
 using namespace nSylP100;
 using namespace nSylRLP100;
-using nKvBufD100::tDeviceRegistrar;
-using nKvRt100::iResourcePool;
 
-namespace {
-
-using tTarselObjects = tTarselSylvarDriver::tBoard;
-
-u32 one(const tTarselObjects&) {
-    return 1;
-}
-
-template <class Primitive>
-std::unique_ptr<iResourcePool> makePool(Primitive* primitive, tStatus2& status) {
-    return tryMake<tSingularResourcePool<Primitive*>>(&status.code, primitive);
-}
-
-template <auto kPrimitive>
-std::unique_ptr<iResourcePool> poolAI(tTarselObjects& board, u32, tStatus2& status) {
-    return makePool((*board.device->ai.*kPrimitive).get(), status);
-}
-
-std::unique_ptr<iResourcePool> poolAISubsystem(tTarselObjects& board, u32, tStatus2& status) {
-    return makePool<tBaseAISubsystem>(board.device->ai.get(), status);
-}
-
-// Supervisors, experts and stored tasks ask for a resource by its name and number. A row files `count` pools
-// from the number `first` on; rows of one name share out the numbers.
-struct tTarselResource {
-    std::string_view name;
-    u32 first;
-    u32 (*count)(const tTarselObjects& board);
-    std::unique_ptr<iResourcePool> (*makePool)(tTarselObjects& board, u32 number, tStatus2& status);
-};
-
-// clang-format off
-constexpr tTarselResource kResources[] = {
-    {"AIADC",              0, one, poolAI<&tBaseAISubsystem::converter>},
-    {"AIDeviceFIFO",       0, one, poolAI<&tBaseAISubsystem::fifo>},
-    {"AIDMATap",           0, one, poolAI<&tBaseAISubsystem::dmaTap>},
-    {"AIImmediateTap",     0, one, poolAI<&tBaseAISubsystem::immediateTap>},
-    {"AIImmediateDMATap",  0, one, poolAI<&tBaseAISubsystem::singlePointTap>},
-    {"AIInterruptTap",     0, one, poolAI<&tBaseAISubsystem::interruptTap>},
-    {"AIScanningFrontEnd", 0, one, poolAI<&tBaseAISubsystem::frontEnd>},
-    {"AISubsystem",        0, one, poolAISubsystem},
-    {"AITimingController", 0, one, poolAI<&tBaseAISubsystem::engine>},
-    {"AIWFNSCPrimitive",   0, one, poolAI<&tBaseAISubsystem::sampleClockWait>},
-};
-// clang-format on
-
-}  // namespace
-
-// A board that did not come up whole goes again at once.
-void tTarselSylvarDriver::createResources(tStatus2& status) {
-    auto board = tryMake<tBoard>(&status.code);
-    if (board == nullptr)
+void tTarselSylvarDriver::createBoard(tStatus2& status) {
+    board_ = tryMake<tBoard>(&status.code);
+    if (board_ == nullptr)
         return;
-    board->device = tryMake<tTarselSylvarDevice>(&status.code, *node_, deviceGUID_, status);
+    board_->device = tryMake<tTarselSylvarDevice>(&status.code, *node_, deviceGUID_, status);
     if (status.code < 0)
         return;
-    createRoutables(*board, status);
-    board->dmaStrategy = tryMake<nKvBufD100::tHostDMAReservationStrategy>(&status.code, deviceID_, status);
-    createPools(*board, status);
-    if (status.code >= 0)
-        board_ = std::move(board);
+    createRoutables(*board_, status);
+    createPools(kCommonResources<tBoard>, *board_, status);
 }
 
 void tTarselSylvarDriver::createRoutables(tBoard& board, tStatus2& status) {
@@ -87,36 +33,17 @@ void tTarselSylvarDriver::createRoutables(tBoard& board, tStatus2& status) {
         board.pllRoutable = tryMake<tRoutablePLL>(&status.code, *device.pll);
 }
 
-void tTarselSylvarDriver::createPools(tBoard& board, tStatus2& status) {
-    for (const tTarselResource& resource : kResources) {
-        const u32 end = status.code >= 0 ? resource.first + resource.count(board) : 0;
-        for (u32 number = resource.first; number < end && status.code >= 0; ++number) {
-            auto pool = resource.makePool(board, number, status);
-            tryAllocate(&status.code, [&] {
-                board.pools.push_back({{deviceGUID_, resource.name, number}, std::move(pool)});
-            });
-        }
-    }
-}
-
-void tTarselSylvarDriver::destroyPrimitives() {
+void tTarselSylvarDriver::destroyBoard() {
     board_.reset();
-}
-
-void tTarselSylvarDriver::registerResources(tStatus2& status) {
-    if (status.code < 0)
-        return;
-    tDeviceRegistrar::registerDevice(deviceGUID_, board_->dmaStrategy.get(), status);
-    registrar_ = nKvBroker100::createByName<iTarselRoutableRegistrar>(
-        board_->device->descriptor->registrarName, &status.code);
-    if (registrar_ != nullptr)
-        registerRoutables(status);
-    for (const tBoard::tFiledPool& filed : board_->pools)
-        poolRoot_->addResource(filed.identifier, filed.pool.get(), status);
+    isRoutingReserved_ = false;
 }
 
 void tTarselSylvarDriver::registerRoutables(tStatus2& status) {
     const tBoardDescriptor& descriptor = *board_->device->descriptor;
+    auto registrar =
+        nKvBroker100::createByName<iTarselRoutableRegistrar>(descriptor.registrarName, &status.code);
+    if (registrar == nullptr)
+        return;
     tTarselRoutables routables;
     if (deviceInfo_.simulated == 0)
         routables = {.asic = board_->asicRoutable.get(),
@@ -127,20 +54,9 @@ void tTarselSylvarDriver::registerRoutables(tStatus2& status) {
         "AI",      descriptor.aoRecord != nullptr ? "AO" : "",
         "CTR0",    "CTR1",
         "TRIGBUS", descriptor.aiRecord->analogTrigger != nullptr ? "ATC" : ""};
-    registrar_->registerRoutables(deviceGUID_, *node_, routables, terminalSets, status);
+    registrar->registerRoutables(deviceGUID_, *node_, routables, terminalSets, status);
+    registrar_ = std::move(registrar);
     board_->asicRoutable->enableOutputRoutes(status);
-}
-
-// The framework lets go of the device first: it ends the tasks that still use it.
-void tTarselSylvarDriver::releaseResources() {
-    if (poolRoot_ == nullptr)
-        return;
-    runDropped(
-        [&](tStatus2& own) { poolRoot_->removeResource(nKvRt100::tGUIDIdentifier(deviceGUID_), own); });
-    if (registrar_ != nullptr)
-        runDropped([&](tStatus2& own) { registrar_->unregisterRoutables(deviceGUID_, own); });
-    registrar_.reset();
-    runDropped([&](tStatus2& own) { tDeviceRegistrar::unregisterDevice(deviceGUID_, own); });
 }
 
 }  // namespace nSylR100

@@ -2,7 +2,7 @@
 
 #include <span>
 
-#include "kvroute2p/routing.h"
+#include "kvvaror/routables/tBaseRoutableRegistrar.h"
 
 namespace nSylR100 {
 
@@ -15,12 +15,8 @@ struct tTarselRoutables {
     nKvRoute210::iRoutableResource* counters = nullptr;
 };
 
-// Makes a board's routables known to the routing library. The board's descriptor names the class.
-class iTarselRoutableRegistrar : public virtual nKvBroker100::tObject {
+class iTarselRoutableRegistrar : public tBaseRoutableRegistrar {
   public:
-    virtual void unregisterRoutables(const nKvBroker100::tGUID& device, nKvDiag100::tStatus2& status) = 0;
-    virtual void reserveRouting(const nKvBroker100::tGUID& device, nKvDiag100::tStatus2& status) = 0;
-    virtual void releaseRouting(const nKvBroker100::tGUID& device, nKvDiag100::tStatus2& status) = 0;
     // Of the terminal sets those that the topography does not know are ignored.
     virtual void registerRoutables(const nKvBroker100::tGUID& device, iDevice& node,
                                    const tTarselRoutables& routables,

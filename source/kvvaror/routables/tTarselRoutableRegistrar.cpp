@@ -13,18 +13,6 @@ using nKvRoute210::tRoutingDeviceNode;
 // The position gives the bit in the mask of terminal sets.
 constexpr std::string_view kTerminalSets[] = {"AI", "AO", "CTR0", "CTR1", "TRIGBUS"};
 
-void tBaseTarselRoutableRegistrar::unregisterRoutables(const tGUID& device, tStatus2& status) {
-    tPoolOfRoutingPools::removeDevice(device, status);
-}
-
-void tBaseTarselRoutableRegistrar::reserveRouting(const tGUID& device, tStatus2& status) {
-    tPoolOfRoutingPools::reserveAll(device, status);
-}
-
-void tBaseTarselRoutableRegistrar::releaseRouting(const tGUID& device, tStatus2& status) {
-    tPoolOfRoutingPools::releaseAll(device, status);
-}
-
 void tBaseTarselRoutableRegistrar::registerRoutables(const tGUID& device, iDevice& node,
                                                      const tTarselRoutables& routables,
                                                      std::span<const std::string_view> terminalSets,

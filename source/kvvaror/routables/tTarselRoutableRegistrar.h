@@ -12,9 +12,6 @@ struct tTarselTopography {
 
 class tBaseTarselRoutableRegistrar : public iTarselRoutableRegistrar {
   public:
-    void unregisterRoutables(const nKvBroker100::tGUID& device, nKvDiag100::tStatus2& status) override;
-    void reserveRouting(const nKvBroker100::tGUID& device, nKvDiag100::tStatus2& status) override;
-    void releaseRouting(const nKvBroker100::tGUID& device, nKvDiag100::tStatus2& status) override;
     void registerRoutables(const nKvBroker100::tGUID& device, iDevice& node,
                            const tTarselRoutables& routables, std::span<const std::string_view> terminalSets,
                            nKvDiag100::tStatus2& status) override;

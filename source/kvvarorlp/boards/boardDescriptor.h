@@ -92,9 +92,9 @@ struct tInputSource {
 
 // Microseconds that the front end needs after a change.
 struct tAISettleTimes {
-    u32 rangeChange;      // 1
-    u32 toInternalSource;  // 2
-    u32 toConnector;  // 3
+    u32 rangeChange;          // 1
+    u32 toInternalSource;     // 2
+    u32 toConnector;          // 3
     u32 configurationChange;  // 4
     u32 highRangeChange = 0;  // 5, into or out of +-50 V and +-20 V
     u32 couplingChange = 0;   // 6

@@ -1,0 +1,46 @@
+#pragma once
+
+#include "kvvarop/ai/tBaseAISubsystem.h"
+#include "kvvaror/driver/tBaseDriver.h"
+#include "kvvaror/pools/tPool.h"
+
+// The resources that boards of both generations have, and the words in which a row is written.
+namespace nSylR100 {
+
+template <class Board>
+u32 one(const Board&) {
+    return 1;
+}
+
+template <class Primitive>
+std::unique_ptr<nKvRt100::iResourcePool> makePool(Primitive* primitive, nKvDiag100::tStatus2& status) {
+    return tryMake<tSingularResourcePool<Primitive*>>(&status.code, primitive);
+}
+
+template <auto kPrimitive, class Board>
+std::unique_ptr<nKvRt100::iResourcePool> poolAI(Board& board, u32, nKvDiag100::tStatus2& status) {
+    return makePool((*board.device->ai.*kPrimitive).get(), status);
+}
+
+template <class Board>
+std::unique_ptr<nKvRt100::iResourcePool> poolAISubsystem(Board& board, u32, nKvDiag100::tStatus2& status) {
+    return makePool<nSylP100::tBaseAISubsystem>(board.device->ai.get(), status);
+}
+
+// clang-format off
+template <class Board>
+constexpr tResourceRow<Board> kCommonResources[] = {
+    {"AIADC",              0, one, poolAI<&nSylP100::tBaseAISubsystem::converter>},
+    {"AIDeviceFIFO",       0, one, poolAI<&nSylP100::tBaseAISubsystem::fifo>},
+    {"AIDMATap",           0, one, poolAI<&nSylP100::tBaseAISubsystem::dmaTap>},
+    {"AIImmediateTap",     0, one, poolAI<&nSylP100::tBaseAISubsystem::immediateTap>},
+    {"AIImmediateDMATap",  0, one, poolAI<&nSylP100::tBaseAISubsystem::singlePointTap>},
+    {"AIInterruptTap",     0, one, poolAI<&nSylP100::tBaseAISubsystem::interruptTap>},
+    {"AIScanningFrontEnd", 0, one, poolAI<&nSylP100::tBaseAISubsystem::frontEnd>},
+    {"AISubsystem",        0, one, poolAISubsystem},
+    {"AITimingController", 0, one, poolAI<&nSylP100::tBaseAISubsystem::engine>},
+    {"AIWFNSCPrimitive",   0, one, poolAI<&nSylP100::tBaseAISubsystem::sampleClockWait>},
+};
+// clang-format on
+
+}  // namespace nSylR100
