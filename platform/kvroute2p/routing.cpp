@@ -4,36 +4,62 @@
 
 #include "kvdiagp/statusHelpers.h"
 #include "kvhostp/iSync.h"
+#include "kvroute2p/routeReports.h"
+#include "kvroute2p/tRoutingPool.h"
+#include "kvrtp/identifiers.h"
 
 namespace nKvRoute210 {
 
 using nKvBroker100::tGUID;
 using nKvDiag100::tStatus2;
+using nKvRt100::tGUIDIdentifier;
 
 namespace {
 
-struct tRoutingPool {
-    tGUID device;
-    std::unique_ptr<tRoutingDeviceNode> node;
-    bool isReserved = false;
-};
-
-struct tPools {
-    // Routables wait under it.
-    const tSyncPointer lock{syncOpen({.kind = kSyncLock}, nullptr)};
-    std::vector<tRoutingPool> pools;
+// The pools of the process, locked for as long as this lives.
+class tLockedPools {
+  public:
+    std::vector<std::unique_ptr<tRoutingPool>>& getAll() { return shared_.pools; }
 
     tRoutingPool* find(const tGUID& device) {
-        const auto found = std::ranges::find(pools, device, &tRoutingPool::device);
-        return found != pools.end() ? &*found : nullptr;
+        return findIf([&](const tRoutingPool& pool) { return pool.getDevice() == device; });
     }
-};
+    tRoutingPool* findHolder(u32 reservation) {
+        return findIf([&](const tRoutingPool& pool) { return pool.holds(reservation); });
+    }
+    // Null after an error.
+    tRoutingPool* need(const tGUID& device, tStatus2& status) {
+        tRoutingPool* const pool = status.code >= 0 ? find(device) : nullptr;
+        if (pool == nullptr)
+            raiseAboutTerminals(status, kStatusResourceGone, device, {});
+        return pool;
+    }
 
-// Never destroyed: drivers withdraw their devices as late as the end of the process.
-tPools& getPools() {
-    static tPools* const pools = new tPools;
-    return *pools;
-}
+    // Handles outlive their devices, so none is given twice.
+    u32 makeHandle() { return ++shared_.lastHandle != 0 ? shared_.lastHandle : ++shared_.lastHandle; }
+
+  private:
+    struct tShared {
+        const tSyncPointer lock{syncOpen({.kind = kSyncLock}, nullptr)};  // routables wait under it
+        std::vector<std::unique_ptr<tRoutingPool>> pools;
+        u32 lastHandle = 0;
+    };
+
+    // Never destroyed: drivers withdraw their devices as late as the end of the process.
+    static tShared& getShared() {
+        static tShared* const shared = new tShared;
+        return *shared;
+    }
+
+    template <class Predicate>
+    tRoutingPool* findIf(Predicate isWanted) {
+        const auto found = std::ranges::find_if(shared_.pools, [&](auto& pool) { return isWanted(*pool); });
+        return found != shared_.pools.end() ? found->get() : nullptr;
+    }
+
+    tShared& shared_ = getShared();
+    const tSyncGuard guard_{shared_.lock.get(), kWaitForever, nullptr};
+};
 
 }  // namespace
 
@@ -44,61 +70,95 @@ void tRoutingDeviceNode::setTopographyClassName(std::string_view name, tStatus2&
 void tRoutingDeviceNode::addRoutable2(u32 group, iRoutableResource* routable,
                                       const tComponentConfigurationNode* firstNode, u32 nodeCount, u32, u32,
                                       tStatus2& status) {
-    if (status.code < 0)
-        return;
     if (group != groups_.size())
-        return raise(status, kStatusInconsistent);
+        raise(status, kStatusInconsistent);
     tryAllocate(&status.code, [&] { groups_.push_back({routable, firstNode, nodeCount}); });
 }
 
 tRoutingDeviceNode* tPoolOfRoutingPools::addDevice(std::unique_ptr<tRoutingDeviceNode> node,
                                                    const tGUID& device, tStatus2& status) {
-    if (status.code < 0)
-        return nullptr;
-    tPools& all = getPools();
-    const tSyncGuard lock(all.lock.get(), kWaitForever, nullptr);
-    if (node == nullptr || all.find(device) != nullptr) {
+    if (node == nullptr)
         raise(status, kStatusInconsistent);
-        return nullptr;
-    }
     tRoutingDeviceNode* const added = node.get();
-    return tryAllocate(&status.code,
-                       [&] {
-                           all.pools.push_back({device, std::move(node)});
-                       })
-               ? added
-               : nullptr;
+    auto pool = tryMake<tRoutingPool>(&status.code, device, std::move(node), status);
+    tLockedPools pools;
+    if (pools.find(device) != nullptr)
+        raise(status, kStatusInconsistent);
+    return tryAllocate(&status.code, [&] { pools.getAll().push_back(std::move(pool)); }) ? added : nullptr;
 }
 
 std::unique_ptr<tRoutingDeviceNode> tPoolOfRoutingPools::removeDevice(const tGUID& device, tStatus2&) {
-    tPools& all = getPools();
-    const tSyncGuard lock(all.lock.get(), kWaitForever, nullptr);
-    tRoutingPool* const pool = all.find(device);
+    tLockedPools pools;
+    tRoutingPool* const pool = pools.find(device);
     if (pool == nullptr)
         return nullptr;
-    std::unique_ptr<tRoutingDeviceNode> node = std::move(pool->node);
-    all.pools.erase(all.pools.begin() + (pool - all.pools.data()));
+    std::unique_ptr<tRoutingDeviceNode> node = pool->takeNode();
+    std::erase_if(pools.getAll(), [&](const auto& each) { return each.get() == pool; });
     return node;
 }
 
 void tPoolOfRoutingPools::reserveAll(const tGUID& device, tStatus2& status) {
-    if (status.code < 0)
-        return;
-    tPools& all = getPools();
-    const tSyncGuard lock(all.lock.get(), kWaitForever, nullptr);
-    tRoutingPool* const pool = all.find(device);
-    if (pool == nullptr)
-        return raise(status, kStatusResourceGone);
-    if (pool->isReserved)
-        return raise(status, kStatusHeldByOther);
-    pool->isReserved = true;
+    tLockedPools pools;
+    if (tRoutingPool* const pool = pools.need(device, status))
+        pool->reserveAll(status);
 }
 
 void tPoolOfRoutingPools::releaseAll(const tGUID& device, tStatus2&) {
-    tPools& all = getPools();
-    const tSyncGuard lock(all.lock.get(), kWaitForever, nullptr);
-    if (tRoutingPool* const pool = all.find(device))
-        pool->isReserved = false;
+    tLockedPools pools;
+    if (tRoutingPool* const pool = pools.find(device))
+        pool->releaseAll();
+}
+
+void tPoolOfRoutingPools::reserveTerminal(const tGUIDIdentifier& device, std::u16string_view name,
+                                          tStatus2& status) {
+    tLockedPools pools;
+    if (tRoutingPool* const pool = pools.need(device.getGUID(), status))
+        pool->reserveTerminal(name, status);
+}
+
+void tPoolOfRoutingPools::releaseTerminal(const tGUIDIdentifier& device, std::u16string_view name,
+                                          tStatus2&) {
+    tLockedPools pools;
+    if (tRoutingPool* const pool = pools.find(device.getGUID()))
+        pool->releaseTerminal(name);
+}
+
+void tPoolOfRoutingPools::checkRoutes(const tGUID& device, const std::vector<tRoute>& routes,
+                                      tStatus2& status) {
+    tLockedPools pools;
+    if (const tRoutingPool* const pool = pools.need(device, status)) {
+        for (const tRoute& route : routes)
+            pool->check(route, status);
+    }
+}
+
+u32 tPoolOfRoutingPools::reserveRoutes(const tGUID& device, const std::vector<tRoute>& routes,
+                                       const std::vector<std::string>& terminals, tStatus2& status) {
+    tLockedPools pools;
+    const u32 reservation = pools.makeHandle();
+    if (tRoutingPool* const pool = pools.need(device, status))
+        pool->reserve(reservation, routes, terminals, status);
+    return status.code >= 0 ? reservation : 0;
+}
+
+void tPoolOfRoutingPools::commitRoutes(u32 reservation, tStatus2& status) {
+    tLockedPools pools;
+    if (tRoutingPool* const pool = pools.findHolder(reservation))
+        pool->commit(reservation, status);
+    else
+        raise(status, kStatusResourceGone);
+}
+
+void tPoolOfRoutingPools::uncommitRoutes(u32 reservation, tStatus2& status) {
+    tLockedPools pools;
+    if (tRoutingPool* const pool = pools.findHolder(reservation))
+        pool->uncommit(reservation, status);
+}
+
+void tPoolOfRoutingPools::releaseRoutes(u32 reservation, tStatus2& status) {
+    tLockedPools pools;
+    if (tRoutingPool* const pool = pools.findHolder(reservation))
+        pool->release(reservation, status);
 }
 
 }  // namespace nKvRoute210

@@ -11,5 +11,6 @@ using tClassRows = std::unique_ptr<nKvBroker100::tClassImplementation[]>;
 tClassRows registerSupervisorClasses();
 tClassRows registerDriverClasses();
 tClassRows registerServiceClasses();
+tClassRows registerTopographyClasses();
 tClassRows registerSettingsClasses();
 tClassRows registerTriggerSettingsClasses();

@@ -6,6 +6,7 @@
 #include "kvbufp/registerClasses.h"
 #include "kvdiagp/registerClasses.h"
 #include "kvhostp/win32.h"
+#include "kvroute2p/registerClasses.h"
 #include "kvrtp/registerClasses.h"
 #include "package/moduleEntry.h"
 #include "package/tModuleObjects.h"
@@ -20,6 +21,7 @@ const tModuleImage& getModuleImage() {
                 nKelm100::installLibraries();
                 nKvDiag100::registerClasses();
                 nKvRt100::registerClasses();
+                nKvRoute210::registerClasses();
                 nKvBufR100::registerClasses();
                 objects.emplace();
             },

@@ -2,6 +2,7 @@
 
 #include "kvrtkit/driverParameters.h"
 #include "kvvaror/configurationStore.h"
+#include "kvvaror/topographies/tTopography.h"
 #include "kvvaror/version.h"
 #include "kvvarorlp/tModuleWide.h"
 #include "package/classRows.h"
@@ -15,6 +16,8 @@ struct tModuleObjects {
     tClassRows driverClasses = registerDriverClasses();
     tClassRows serviceClasses = registerServiceClasses();
     tModuleWide<nSylR100::tNetworkVersion> networkVersion;  // what the driver clients hand out
+    tModuleWide<nSylR100::tSharedTopographies> topographies;
+    tClassRows topographyClasses = registerTopographyClasses();
     tClassRows settingsClasses = registerSettingsClasses();
     tClassRows triggerSettingsClasses = registerTriggerSettingsClasses();
     nKvRtkit100::tFileDriverParametersDataProvider parameterFiles{"/kvvexa.ini", "/kv-rt.ini"};

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "kvroute2p/routing.h"
+#include "kvvaror/topographies/tTopography.h"
 
 namespace nSylR100 {
 
@@ -9,7 +9,7 @@ namespace nSylR100 {
 class tBaseRoutableRegistrar : public virtual nKvBroker100::tObject {
   public:
     virtual void unregisterRoutables(const nKvBroker100::tGUID& device, nKvDiag100::tStatus2& status) {
-        nKvRoute210::tPoolOfRoutingPools::removeDevice(device, status);
+        removeRoutingDevice(getTopography(), device, status);
     }
     virtual void reserveRouting(const nKvBroker100::tGUID& device, nKvDiag100::tStatus2& status) {
         nKvRoute210::tPoolOfRoutingPools::reserveAll(device, status);
@@ -17,6 +17,9 @@ class tBaseRoutableRegistrar : public virtual nKvBroker100::tObject {
     virtual void releaseRouting(const nKvBroker100::tGUID& device, nKvDiag100::tStatus2& status) {
         nKvRoute210::tPoolOfRoutingPools::releaseAll(device, status);
     }
+
+  protected:
+    virtual nTopographies::tKind getTopography() const = 0;
 };
 
 }  // namespace nSylR100

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "kvvarorlp/boards/boardDescriptor.h"
+#include "kvvarorlp/boards/terminalNames.h"
 
 // Timebases, buses, filters and fixed answers, by generation.
 namespace nSylRLP100::nBoards {
@@ -10,11 +11,13 @@ inline constexpr tQRTRecord kQRTWithoutBlocks{1, 0, 1, 1};
 inline constexpr tQRTRecord kQRTWithBlocks{1, 0, 0, 0};
 
 inline constexpr u32 kDivisors[] = {1, 200};
-inline constexpr std::u16string_view kTimebaseNames[] = {u"20MHzTimebase", u"100kHzTimebase"};
-inline constexpr std::u16string_view kMasterTimebaseNames[] = {u"MasterTimebase", u"MasterTimebaseDiv200"};
+inline constexpr std::u16string_view kTimebaseNames[] = {nTerminal::k20MHzTimebase,
+                                                         nTerminal::k100kHzTimebase};
+inline constexpr std::u16string_view kMasterTimebaseNames[] = {nTerminal::kMasterTimebase,
+                                                               nTerminal::kMasterTimebaseDiv200};
 inline constexpr f64 kReferenceClockRates[] = {10.0e6, 20.0e6};
-inline constexpr std::u16string_view kReferenceClockRateNames[] = {u"10MHzRefClockRate",
-                                                                   u"20MHzRefClockRate"};
+inline constexpr std::u16string_view kReferenceClockRateNames[] = {nTerminal::k10MHzRefClockRate,
+                                                                   nTerminal::k20MHzRefClockRate};
 
 inline constexpr tTimebaseRecord kQRTTimebases{.divisors = kDivisors,
                                                .names = kTimebaseNames,

@@ -1,0 +1,213 @@
+#pragma once
+
+#include "kvchipp/registerTable.h"
+#include "kvroute2p/topography.h"
+#include "kvvaror/topographies/topographyRecords.h"
+#include "kvvarorlp/boards/terminalNames.h"
+
+// What can be routed where on the boards, and by which settings. The build packs the six topographies from
+// these rows; each holds for the families that it names. Trigger lines go by their names on PCI.
+namespace nSylR100::nTopographies {
+
+using namespace nSylRLP100::nTerminal;
+using nKvRoute210::kCannotInvert;
+
+// A setting of a block's routable.
+struct tNode {
+    tBlock block = tBlock::kChip;
+    u32 attribute = nKvRoute210::kNoAttribute;
+    u32 idleValue = 0;
+    bool exists = false;
+};
+
+constexpr tNode node(tBlock block, u32 attribute, u32 idleValue = 0) {
+    return {block, attribute, idleValue, true};
+}
+constexpr tNode ai(u32 attribute) {
+    return node(tBlock::kAI, attribute);
+}
+constexpr tNode ao(u32 attribute, u32 idleValue = 0) {
+    return node(tBlock::kAO, attribute, idleValue);
+}
+constexpr tNode pll(u32 attribute) {
+    return node(tBlock::kPLL, attribute);
+}
+constexpr tNode chip(u32 registerID, u32 field, u32 idleValue = 0) {
+    return node(tBlock::kChip, nKvChip100::tCompositeID::make(registerID, field), idleValue);
+}
+constexpr tNode cdio(u32 registerID, u32 field) {
+    return node(tBlock::kCDIO, nKvChip100::tCompositeID::make(registerID, field));
+}
+
+struct tSignalRow {
+    tText name;
+    u32 code;
+    tFamilies families = kEvery;
+};
+
+// A source that one destination has. The last column is its polarity setting when it is to be inverted.
+inline constexpr u32 kInverts = 1, kSameWhenInverted = 0;
+struct tSourceRow {
+    tText name;
+    u32 code;
+    tFamilies families = kEvery;
+    u32 inverted = kCannotInvert;
+};
+
+// A destination that selects one of its sources.
+inline constexpr bool kWithInputs = true, kOwnOnly = false;
+struct tSelectorRow {
+    tText name;
+    tFamilies families;
+    tNode select, polarity;
+    bool takesInputSignals;
+    std::array<tSourceRow, 4> sources;
+};
+
+// A line that puts out one of the output signals while it is enabled.
+struct tOutputRow {
+    tText name;
+    tFamilies families;
+    tNode select, enable;
+};
+
+// One connection.
+struct tLinkRow {
+    tText source, destination;
+    tFamilies families;
+    tNode select = {};
+    u32 value = 0;
+    tNode enable = {};
+};
+
+struct tTerminalSetRow {
+    tText beginning;  // of the terminals' names
+    tFamilies families;
+    const char* set;
+};
+
+// clang-format off
+// What every selector "with inputs" takes, plain or inverted.
+inline constexpr tSignalRow kInputSignals[] = {
+    {kPFI[0],   1, kNewer},   {kPFI0Input, 1, kOlder},
+    {kPFI[1],   2},           {kPFI[2],   3},           {kPFI[3],   4},           {kPFI[4], 5}, {kPFI[5], 6},
+    {kPFI[6],   7, kNot37Pin},{kPFI[7],   8, kNot37Pin},{kPFI[8],   9, kNot37Pin},{kPFI[9], 10, kNot37Pin},
+    {kPFI[10], 21, kExpress}, {kPFI[11], 22, kExpress}, {kPFI[12], 23, kExpress},
+    {kPFI[13], 24, kExpress}, {kPFI[14], 25, kExpress}, {kPFI[15], 26, kExpress},
+    {kXSYN[0], 11},           {kXSYN[1], 12},           {kXSYN[2], 13},           {kXSYN[3], 14},
+    {kXSYN[4], 15},           {kXSYN[5], 16},           {kXSYN[6], 17},           {kXSYN[7], 27, kNewer},
+    {kAnalogComparisonEvent, 30, kNewer},               {kAnalogComparisonEvent, 1, kOlder},
+};
+
+inline constexpr std::array<tSourceRow, 4> kNewerDigitalClocks{{
+    {kAISampleClock, 32, kEvery, kInverts}, {kAOSampleClock, 33, kEvery, kInverts}, {kFrequencyOutput, 34, kEvery, kInverts}}};
+inline constexpr std::array<tSourceRow, 4> kOlderDigitalClocks{{
+    {kAISampleClock, 1, kEvery, kInverts},  {kAOSampleClock, 2, kEvery, kInverts},  {kPFI[1], 3, kEvery, kInverts}}};
+inline constexpr std::array<tSourceRow, 4> kSamplePulses{{{kAISampleStart, 0}, {kAIScanInProgress, 1}}};
+
+inline constexpr tSelectorRow kSelectors[] = {
+    // destination            families select              polarity
+    {kAIConvertClock,         kEvery, ai(0x40000006),     ai(0x30000006), kWithInputs, {{{kAIConvertClockTimebase, 0}, {k100kHzTimebase, 19, kNewer}}}},
+    {kAISampleClock,          kEvery, ai(0x0800000A),     ai(0x4000000A), kWithInputs, {{{kAISampleClockTimebase, 0}, {k100kHzTimebase, 19, kNewer}}}},
+    {kAISampleStop,           kEvery, ai(0x2000000A),     ai(0x3800000A), kOwnOnly,    {{{kLow, 31, kEvery, kInverts}}}},
+    {kAIStartTrigger,         kEvery, ai(0x0800000B),     ai(0x4000000B), kWithInputs, {{{kSoftware, 0}}}},
+    {kAIReferenceTrigger,     kEvery, ai(0x2000000B),     ai(0x3800000B), kWithInputs, {{{kSoftware, 0}}}},
+    {kAIPauseTrigger,         kEvery, ai(0x08000009),     ai(0x10000009), kWithInputs, {{{kHigh, 0, kEvery, kSameWhenInverted}}}},
+    {kAISampleClockTimebase,  kNewer, ai(0x38000006),     ai(0x28000006), kWithInputs, {{{k20MHzTimebase, 0}, {k100kHzTimebase, 19}}}},
+    {kAISampleClockTimebase,  kOlder, ai(0x38000006),     ai(0x28000006), kWithInputs, {{{kMasterTimebase, 0}, {kMasterTimebaseDiv200, 19}}}},
+    {kAIConvertClockTimebase, kEvery, ai(0x38000009),     {},             kOwnOnly,    {{{kAISampleClockTimebase, 0}}}},
+    {kAISamplePulse,          kNewer, chip(5, 6),         {},             kOwnOnly,    kSamplePulses},
+    {kAISamplePulse,          kOlder, chip(57, 1),        {},             kOwnOnly,    kSamplePulses},
+
+    {kAOSampleClock,          kEvery, ao(0x40000019),     ao(0x28000019), kWithInputs, {{{kAOSampleClockTimebase, 0}}}},
+    {kAOSampleClockTimebase,  kNewer, ao(0x38000019, 28), ao(0x20000019), kWithInputs, {{{k20MHzTimebase, 28}, {k100kHzTimebase, 19}}}},
+    {kAOSampleClockTimebase,  kOlder, ao(0x38000019),     ao(0x20000019), kWithInputs, {{{kMasterTimebase, 0}, {kMasterTimebaseDiv200, 19}}}},
+    {kAOStartTrigger,         kEvery, ao(0x0800001E),     ao(0x3000001E), kWithInputs, {{{kSoftware, 0}}}},
+    {kAOPauseTrigger,         kEvery, ao(0x3000001B),     ao(0x1800001B), kWithInputs, {{{kHigh, 0, kEvery, kSameWhenInverted}}}},
+
+    {kDISampleClock,          kNewer, chip(104, 1),       chip(104, 6),   kWithInputs, kNewerDigitalClocks},
+    {kDOSampleClock,          kNewer, chip(105, 1),       chip(105, 6),   kWithInputs, kNewerDigitalClocks},
+    {kDISampleClock,          kOlder, cdio(1, 3),         cdio(1, 4),     kOwnOnly,    kOlderDigitalClocks},
+    {kDOSampleClock,          kOlder, cdio(1, 5),         cdio(1, 6),     kOwnOnly,    kOlderDigitalClocks},
+
+    {kRefClock,               kNewer, pll(0),             {},             kOwnOnly,    {{{k10MHzRefClock, 0}, {k20MHzRefClock, 0}, {kPXIClk10, 10}, {kRefClockLine, 8}}}},
+    {kRefClock,               kNewer, pll(0),             {},             kOwnOnly,    {{{kXSYN[0], 1}, {kXSYN[1], 2}, {kXSYN[2], 3}, {kXSYN[3], 4}}}},
+    {kRefClock,               kNewer, pll(0),             {},             kOwnOnly,    {{{kXSYN[4], 5}, {kXSYN[5], 6}, {kXSYN[6], 7}, {kXSYN[7], 8}}}},
+    {kRefClockRate,           kNewer, pll(1),             {},             kOwnOnly,    {{{k10MHzRefClockRate, 8}, {k20MHzRefClockRate, 4}}}},
+    {kMasterTimebase,         kOlder, chip(59, 1),        {},             kOwnOnly,    {{{k20MHzTimebase, 0}, {kXSYN[7], 1}}}},
+};
+
+// The newer boards repeat one PFI input, selected by its number, as a signal that every output can carry.
+inline constexpr tNode kSharedSignalSelect = chip(48, 4);
+inline constexpr u32 kSharedSignalCode = 15;
+
+// None can be inverted. PFIn of the older boards puts out the signal with code n, and no other.
+inline constexpr tSignalRow kOutputSignals[] = {
+    {kAIStartTrigger, 0},         {kAOStartTrigger, 1},         {kAOSampleClock, 2},          {kAIReferenceTrigger, 3},
+    {kAIConvertClock, 4},         {kAISampleClock, 7},          {kFrequencyOutput, 8},        {kAnalogComparisonEvent, 9},
+    {k10MHzRefClock, 10, kNewer}, {kDISampleClock, 12, kNewer}, {kDOSampleClock, 13, kNewer}, {kSharedSignal, kSharedSignalCode, kNewer},
+};
+// clang-format on
+
+constexpr tNode olderPFIEnable(u32 n) {
+    return chip(54, n + 1);
+}
+
+// An idle PFI line of the newer boards carries its static level.
+constexpr tNode pfiSelect(u32 n) {
+    constexpr u32 kStaticLevel = 16;
+    return chip(86 + n / 3, 1 + n % 3, kStaticLevel);
+}
+constexpr tOutputRow expressPFI(u32 n) {
+    return {kPFI[n], kExpress, pfiSelect(n), chip(44, n + 1)};
+}
+// The four outputs of the 37-pin connector have one switch, which stays on.
+constexpr tOutputRow fixedPFI(u32 n) {
+    return {kPFI[n], k37Pin, pfiSelect(n), node(tBlock::kFixedOutputs, 172, 1)};
+}
+constexpr tOutputRow newerTrigger(u32 n) {
+    return {kXSYN[n], kNewer, chip(n < 4 ? 49 : 51, 1 + n % 4), chip(50, 9 + n)};
+}
+constexpr tOutputRow olderTrigger(u32 n) {
+    return {kXSYN[n], kOlder, chip(n < 4 ? 60 : 61, 1 + n % 4), chip(59, 9 + n)};
+}
+
+// Writes nothing: it tells whether PFI0 of an older board is a digital input (0) or the analog trigger's (1).
+inline constexpr tNode kPFI0Use = node(tBlock::kChip, nKvRoute210::kNoAttribute);
+
+// clang-format off
+inline constexpr tOutputRow kOutputs[] = {
+    expressPFI(0),   expressPFI(1),   expressPFI(2),   expressPFI(3),   expressPFI(4),   expressPFI(5),   expressPFI(6),   expressPFI(7),
+    expressPFI(8),   expressPFI(9),   expressPFI(10),  expressPFI(11),  expressPFI(12),  expressPFI(13),  expressPFI(14),  expressPFI(15),
+    fixedPFI(6),     fixedPFI(7),     fixedPFI(8),     fixedPFI(9),
+    newerTrigger(0), newerTrigger(1), newerTrigger(2), newerTrigger(3), newerTrigger(4), newerTrigger(5), newerTrigger(6), newerTrigger(7),
+    olderTrigger(0), olderTrigger(1), olderTrigger(2), olderTrigger(3), olderTrigger(4), olderTrigger(5), olderTrigger(6),
+};
+
+inline constexpr tLinkRow kLinks[] = {
+    {kNone,              kRefClock,              kNewer},
+    // A PFI line reaches the reference clock over trigger line 7.
+    {kSharedSignal,      kRefClockLine,          kNewer, newerTrigger(7).select, kSharedSignalCode, newerTrigger(7).enable},
+
+    {k20MHzTimebase,     kXSYN[7],               kOlder, chip(59, 2),       1},
+    {kPFI[7],            kChassisTrigger1,       kOlder},
+    {kPFI[0],            kPFI0Input,             kOlder, kPFI0Use,          0},
+    {kPFI0InputLockOut,  kAnalogComparisonEvent, kOlder, kPFI0Use,          1},
+    {kPFI0OutputLockOut, kAISafeStartTrigger,    kOlder, olderPFIEnable(0), 0},
+};
+
+inline constexpr tText kInternalTerminals[] = {kPFI0Input, kSharedSignal, kRefClockLine};
+
+// All other terminals are always there.
+inline constexpr tTerminalSetRow kTerminalSets[] = {
+    {u"ai/",                 kEvery, kSetAI},
+    {u"ao/",                 kEvery, kSetAO},
+    {u"XSYN",                kEvery, kSetTriggerBus},
+    {kRefClockLine,          kNewer, kSetTriggerBus},
+    {u"di/",                 kOlder, kSetCDIO},
+    {u"do/",                 kOlder, kSetCDIO},
+    {kAnalogComparisonEvent, kOlder, kSetATC},
+};
+// clang-format on
+
+}  // namespace nSylR100::nTopographies
