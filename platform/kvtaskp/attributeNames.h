@@ -163,8 +163,7 @@ inline constexpr tUnsignedId kOutputOnboardBufferSize{8971};  // samples per cha
 inline constexpr tIntegerId kRegenerationMode{5203};          // tRegenerationMode
 inline constexpr tIntegerId kWriteWaitMode{8881};             // tWaitMode
 inline constexpr tRealId kWriteSleepTime{8882};               // seconds
-inline constexpr tUnsignedId kAODeviceAttribute10730{
-    10730};  // whether the converters report a channel for their first query
+inline constexpr tUnsignedId kAODeviceAttribute10730{10730};  // whether the DACs' first query names a channel
 inline constexpr tTextListId kAODeviceAttribute10731{10731};  // which ones
 inline constexpr tUnsignedId kAODeviceAttribute10732{10732};  // likewise for their second query
 inline constexpr tTextListId kAODeviceAttribute10733{10733};
@@ -215,8 +214,7 @@ inline constexpr tTextId kReferenceClockSource{4886};
 inline constexpr tTextListId kReferenceClockDestinations{8814};
 
 // Timing: hardware-timed single point
-inline constexpr tUnsignedId kSinglePointValueA{
-    8941};  // late reads or waits that go unchecked at first; at least 10
+inline constexpr tUnsignedId kSinglePointValueA{8941};       // reads or waits that go unchecked; at least 10
 inline constexpr tUnsignedId kSinglePointValueB{8942};       // not 0: being late is a warning
 inline constexpr tIntegerId kNextSampleClockWaitMode{8943};  // tWaitMode
 inline constexpr tUnsignedId kSinglePointCounter{8784};      // 0xFFFFFFFF: none
