@@ -1,0 +1,71 @@
+#pragma once
+
+#include <span>
+
+#include "kvdiagp/statusHelpers.h"
+#include "kvvarop/eeprom/eepromItems.h"
+
+namespace nSylP100 {
+
+// The first bytes of an EEPROM that describes its own layout. A place is two words, most significant byte
+// first.
+struct tEEPROMHeader {
+    static constexpr u32 kSize = 64;
+
+    tEEPROMHeader() = default;
+    explicit tEEPROMHeader(std::span<const u8, kSize> stored);
+
+    const tEEPROMPlace& getArea(u32 area) const {
+        return area == kSelfCalibrationArea ? selfArea : externalArea;
+    }
+    tEEPROMPlace getStringItem(u32 item, nKvDiag100::tStatus2& status) const;
+
+    u32 layoutFormat = 0;
+    tEEPROMPlace passwords, externalArea, selfArea, userInformation;
+    tEEPROMPlace layoutBlock, headerWords;  // newer boards
+};
+
+// Turns the name of an item into its place; never touches the chip. What a map does not know gives -50003 and
+// an empty place. Channel numbers are not checked: the chip refuses a place outside it.
+class iEEPROMContentMap {
+  protected:
+    using tStatus2 = nKvDiag100::tStatus2;
+
+  public:
+    virtual ~iEEPROMContentMap() = default;
+
+    virtual void loadHeader(const tEEPROMHeader&) { selectArea(kSelfCalibrationArea); }
+    virtual u32 getLayoutFormat() const = 0;
+    virtual tByteOrder getByteOrderMode() const { return tByteOrder::kMostSignificantFirst; }
+
+    // What a second map needs to find the items in a copy of an area; only the newer boards have one.
+    virtual u32 getLayoutDescriptorSize() const { return 0; }
+    virtual void getLayoutDescriptor(std::span<u8>) const {}  // as much as fits
+
+    // Any id but that of the self-calibration area means the external one.
+    void selectArea(u32 area) { selectedArea_ = area; }
+    u32 getSelectedArea() const { return selectedArea_; }
+    virtual tEEPROMPlace getArea(u32 area) const = 0;
+    // The bytes that a copy of the area takes along.
+    virtual tEEPROMPlace getAreaExtent(u32 area) const { return getArea(area); }
+
+    // These two are in the selected area.
+    virtual tEEPROMPlace getCalibrationItem(const tCalibrationItem& item, tStatus2& status) const = 0;
+    virtual tEEPROMPlace getFixedItem(u32 item, tStatus2& status) const = 0;
+    virtual tEEPROMPlace getStringItem(u32 item, tStatus2& status) const = 0;
+    virtual tEEPROMPlace getTableItem(u32, u32, tStatus2& status) const { return refuse(status); }
+
+  protected:
+    static tEEPROMPlace refuse(tStatus2& status);
+    // A channel number from outside may lead anywhere: an address never wraps round into the chip.
+    static tEEPROMPlace place(i64 address, u32 size, const tStatus2& status);
+    // The index of the first equal range; their count, with -50003, when there is none.
+    static u32 findRange(const nSylRLP100::tScaledRange& range,
+                         std::span<const nSylRLP100::tScaledRange> ranges, tStatus2& status);
+    static u32 findKind(u32 kind, std::span<const tCalibrationKind> kinds, tStatus2& status);
+
+  private:
+    u32 selectedArea_ = kSelfCalibrationArea;
+};
+
+}  // namespace nSylP100
