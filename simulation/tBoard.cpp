@@ -2,13 +2,16 @@
 
 #include <utility>
 
-#include "simulation/tTarselBoard.h"
+#include "simulation/qrt/tQRTBoard.h"
+#include "simulation/tarsel/tTarselBoard.h"
 
 namespace nSimulation {
 
 std::unique_ptr<tBoard> tBoard::create(tModel model, u32 productID) {
-    const tModelRecord* record = findModel(model);
-    return record == nullptr ? nullptr : std::make_unique<tTarselBoard>(*record, productID);
+    const tModelRecord& record = getModel(model);
+    if (record.isOlder())
+        return std::make_unique<tQRTBoard>(record, productID);
+    return std::make_unique<tTarselBoard>(record, productID);
 }
 
 tBoard::tBoard(const tModelRecord& model) : model_(model), analog_(model), signals_(*this, now_) {}
@@ -26,6 +29,26 @@ void tBoard::setInput(u32 channel, std::function<f64(u64 time)> volts) {
 void tBoard::setInputError(u32 channel, f64 gain, f64 offset) {
     auto changing = change();
     analog_.setInputError(channel, gain, offset);
+}
+
+void tBoard::setRangeError(u32 channel, f64 rangeEnd, f64 gain, f64 offset) {
+    auto changing = change();
+    analog_.setRangeError(channel, rangeEnd, gain, offset);
+}
+
+void tBoard::setBow(u32 channel, f64 codes) {
+    auto changing = change();
+    analog_.setBow(channel, codes);
+}
+
+void tBoard::setOutputError(u32 channel, f64 gain, f64 offset) {
+    auto changing = change();
+    analog_.setOutputError(channel, gain, offset);
+}
+
+void tBoard::setSourceErrors(f64 reference, f64 pwm) {
+    auto changing = change();
+    analog_.setSourceErrors(reference, pwm);
 }
 
 void tBoard::setRamp(bool on) {
@@ -68,6 +91,26 @@ void tBoard::connect(tLines from, u32 fromLine, tLines to, u32 toLine) {
     auto changing = change();
     signals_.connect(tSignals::getLine(from, fromLine), tSignals::getLine(to, toLine));
     signals_.settle();
+}
+
+u8 tBoard::getEEPROM(u32 address) {
+    auto changing = change();
+    return eepromCells_[address];
+}
+
+void tBoard::setEEPROM(u32 address, u8 value) {
+    auto changing = change();
+    eepromCells_[address] = value;
+}
+
+void tBoard::breakEEPROM(u32 bytes) {
+    auto changing = change();
+    eepromCells_.breakAfter(bytes);
+}
+
+void tBoard::mendEEPROM() {
+    auto changing = change();
+    eepromCells_.mend();
 }
 
 std::vector<nKvHostSim::tRegisterAccess> tBoard::takeUnknownAccesses() {

@@ -6,8 +6,9 @@
 #include <vector>
 
 #include "kvhostp/simulatedBus/tSimulatedBoard.h"
-#include "simulation/tAnalogModel.h"
-#include "simulation/tSignals.h"
+#include "simulation/blocks/tAnalogModel.h"
+#include "simulation/blocks/tEEPROMCells.h"
+#include "simulation/blocks/tSignals.h"
 
 namespace nSimulation {
 
@@ -26,11 +27,16 @@ enum class tFault {
 // A simulated board as a test holds it: the driver sees registers, the test sees volts, pins and faults.
 class tBoard : public nKvHostSim::tSimulatedBoard, protected iSourceUser {
   public:
-    static std::unique_ptr<tBoard> create(tModel model, u32 productID);  // null: a model not built yet
+    static std::unique_ptr<tBoard> create(tModel model, u32 productID);
 
     void setInput(u32 channel, f64 volts);  // 0 V at first; channel 8: PFI0 as trigger input of older boards
     void setInput(u32 channel, std::function<f64(u64 time)> volts);  // runs under the board's lock
     void setInputError(u32 channel, f64 gain, f64 offset);           // relative, and in codes
+    void setRangeError(u32 channel, f64 rangeEnd, f64 gain,
+                       f64 offset);                          // added to these in that range alone
+    void setBow(u32 channel, f64 codes);                     // the converter's bend
+    void setOutputError(u32 channel, f64 gain, f64 offset);  // relative, and in codes
+    void setSourceErrors(f64 reference, f64 pwm);            // relative
     void setRamp(bool on);    // the k-th sample since the FIFO was emptied is k mod 2^(bits - 1)
     void setDither(bool on);  // rounds so that averages show fractions of a code
     f64 getOutput(u32 channel);
@@ -46,12 +52,22 @@ class tBoard : public nKvHostSim::tSimulatedBoard, protected iSourceUser {
 
     virtual void force(tFault fault) = 0;
     virtual void hold(u32 offset, bool on) = 0;  // keeps a settling bit from settling
-    virtual u8 getEEPROM(u32 address) = 0;
-    virtual void setEEPROM(u32 address, u8 value) = 0;
+    u8 getEEPROM(u32 address);
+    void setEEPROM(u32 address, u8 value);
+    // The chip programs so many more bytes; the next becomes 0xFF, then it stays busy and drops writes until
+    // it is mended.
+    void breakEEPROM(u32 bytes);
+    void mendEEPROM();
     virtual void setChassisStatus(u8 status) = 0;
     virtual void setReferenceClock(bool present) = 0;  // true at first
-    virtual void coldStart() = 0;                      // older boards: forget the FPGA images
-    virtual std::vector<u8> getImage(u32 number) = 0;  // the downloaded images, in order from 0
+
+    // Older boards; the newer ones have none of this.
+    virtual u8 getTrim(u32 /*line*/, u32 /*output*/) { return 0; }
+    virtual void coldStart() {}  // forgets the FPGA images
+    virtual void setMemory(u32 /*bytes*/) {
+    }  // of the FPGA's FIFOs, before the start: a power of two, at most the model's
+    virtual std::vector<u8> getImage(u32 /*number*/) { return {}; }  // the downloaded images, in order from 0
+
     std::vector<nKvHostSim::tRegisterAccess> takeUnknownAccesses();
 
   protected:
@@ -67,6 +83,7 @@ class tBoard : public nKvHostSim::tSimulatedBoard, protected iSourceUser {
     const tModelRecord& model_;
     tAnalogModel analog_;
     tSignals signals_;
+    tEEPROMCells eepromCells_;
     u64 now_ = 0;  // up to here everything has happened
 
   private:

@@ -1,24 +1,29 @@
 #include "simulation/tModelRecord.h"
 
 namespace nSimulation {
-namespace {
 
-// clang-format off
-constexpr tModelRecord kModels[] = {
-    // model          inputs bits ticks FIFO  outputs port  isolated
-    {tModel::kR784,   4,     16,  80,   4095, 4,      0,    true },
-    {tModel::kR754,   4,     16,  5,    8191, 2,      8,    false},
-};
-// clang-format on
-
-}  // namespace
-
-const tModelRecord* findModel(tModel model) {
-    for (const tModelRecord& record : kModels) {
-        if (record.model == model)
-            return &record;
-    }
-    return nullptr;
+const tModelRecord& getModel(tModel model) {
+    using enum tModel;
+    using enum tVariant;
+    constexpr u32 kMi = 1 << 20;
+    // clang-format off
+    static constexpr tModelRecord kModels[] = {  // in the order of tModel
+        //                        input                       output             port        trigger
+        // model variant          n  bits ticks lag FIFO      n  bits FIFO       n  FIFO     bits
+        {kR740, kLegacy,          4, 12,  4,    3,  4096,     2, 16,  2048,      8, 0,       8 },
+        {kR741, kLegacy,          2, 12,  4,    3,  4096,     2, 16,  2048,      8, 0,       8 },
+        {kR745, kLegacyWithFPGA,  4, 12,  2,    2,  16 * kMi, 2, 12,  32 * kMi,  8, 2044,    8 },
+        {kR750, kLegacyWithFPGA,  4, 16,  25,   0,  16 * kMi, 2, 16,  32 * kMi,  8, 2044,    12},
+        {kR752, kWithFPGA,        4, 16,  40,   0,  8 * kMi,  0, 16,  0,         8, 2044,    8 },
+        {kR753, kWithFPGA,        8, 16,  40,   0,  16 * kMi, 0, 16,  0,         8, 2044,    8 },
+        {kR762, kWithFPGA,        4, 14,  8,    0,  8 * kMi,  0, 16,  0,         8, 2044,    8 },
+        {kR763, kWithFPGA,        8, 14,  8,    0,  16 * kMi, 0, 16,  0,         8, 2044,    8 },
+        {kR773, kWithoutFPGA,     8, 16,  80,   0,  1020,     0, 16,  0,         8, 0,       0 },
+        {kR784, kIsolatedTarsel,  4, 16,  80,   0,  4095,     4, 16,  8191,      0, 2047,    0 },
+        {kR754, kTarsel,          4, 16,  5,    0,  8191,     2, 16,  8191,      8, 2047,    10},
+    };
+    // clang-format on
+    return kModels[static_cast<u32>(model)];
 }
 
 }  // namespace nSimulation

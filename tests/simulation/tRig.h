@@ -28,6 +28,7 @@ class tRig {
         windows_.push_back(bus->mapWindow(selector0, selector1, 0, 0, nullptr));
         return bus->getWindowAddress(windows_.back(), nullptr);
     }
+    u8 read8(u32 offset) const { return volatileRead8(registers_ + offset); }
     u16 read16(u32 offset) const { return volatileRead16(registers_ + offset); }
     u32 read32(u32 offset) const { return volatileRead32(registers_ + offset); }
     void write8(u32 offset, u32 value) const { volatileWrite8(registers_ + offset, static_cast<u8>(value)); }

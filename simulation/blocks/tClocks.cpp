@@ -1,0 +1,63 @@
+#include "simulation/blocks/tClocks.h"
+
+#include "simulation/registerKeys.h"
+
+namespace nSimulation {
+
+std::optional<u32> tClocks::read(u32 key) {
+    if (key == r16(0x1C8))
+        return u32{isLocked_.read()};
+    return std::nullopt;
+}
+
+bool tClocks::write(u32 key, u32 value, u64 now) {
+    switch (key) {
+        case r16(0x170): {
+            const u64 divisor = bits(value, 0, 4) == 0 ? 16 : bits(value, 0, 4);
+            frequencyOutput_.period = bit(value, 15) ? divisor * (bit(value, 14) ? 10'000 : 100) : 0;
+            frequencyOutput_.due = tPlatformClock::kNever;
+            frequencyOutput_.follow(signals_, now);
+            return true;
+        }
+        case r16(0x1C4): isReferenceSelected_ = bit(value, 5) && bit(value, 6); break;
+        case r16(0x1C6): isPLLRunning_ = bit(value, 12); break;
+        default: return false;
+    }
+    updateLock();
+    return true;
+}
+
+void tClocks::setReferenceClock(bool present) {
+    isReferencePresent_ = present;
+    updateLock();
+}
+
+void tClocks::updateLock() {
+    isLocked_.follow(isReferenceSelected_ && isPLLRunning_ && isReferencePresent_);
+}
+
+void tClocks::follow(u64 now) {
+    frequencyOutput_.follow(signals_, now);
+    clock_.follow(signals_, now);
+}
+
+void tClocks::run(u64 now) {
+    frequencyOutput_.run(signals_, now);
+    clock_.run(signals_, now);
+}
+
+void tClocks::tTicker::follow(const tSignals& signals, u64 now) {
+    if (period == 0 || !signals.isFollowed(signal))
+        due = tPlatformClock::kNever;
+    else if (due == tPlatformClock::kNever)
+        due = now + period;
+}
+
+void tClocks::tTicker::run(tSignals& signals, u64 now) {
+    if (due > now)
+        return;
+    due += period;
+    signals.pulse(signal);
+}
+
+}  // namespace nSimulation

@@ -1,0 +1,51 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "simulation/blocks/tSettlingBit.h"
+#include "simulation/registerKeys.h"
+#include "simulation/tModelRecord.h"
+
+namespace nSimulation {
+
+// How images get into the two FPGAs of an older board, and which registers wait for one.
+class tFPGALoader {
+  public:
+    enum tWindow : u32 { kNoWindow, kInputWindow, kOutputWindow };  // the second FPGA's program modes
+
+    explicit tFPGALoader(const tModelRecord& model) : model_(model) {}
+
+    std::optional<u32> readLocal(u32 key) const;  // of the DMA chip
+    bool writeLocal(u32 key, u32 value);
+    bool showsPins() const { return local470_ == 0x373; }
+    std::optional<u32> readPins(u32 key);
+    bool writePins(u32 key, u32 value);
+    std::optional<u32> read(u32 key);  // of the board
+    bool write(u32 key, u32 value);
+    void hold(u32 offset, bool on);
+
+    void coldStart();
+    bool answers(u32 offset) const;  // else the register reads all ones and takes no store
+    std::vector<u8> getImage(u32 number) const {
+        return number < images_.size() ? images_[number] : std::vector<u8>();
+    }
+
+    // take(channel, data, bytes) answers the bytes that it gave. The result is the window that has got a new
+    // image.
+    bool isLoading() const { return isFirstLoading_ || (bit(secondControl_, 7) && secondChannel_); }
+    tWindow takeImage(const std::function<u32(u32, u8*, u32)>& take);
+
+  private:
+    const tModelRecord& model_;
+    u32 localC0_ = 0x80, localC4_ = 0, localF4_ = 1, local470_ = 0;
+    tSettlingBit isFirstReady_, isFirstComplete_, isSecondReady_;
+    bool isFirstLoading_ = false, isImageNew_ = true;
+    u32 secondControl_ = 0;
+    std::optional<u32> secondChannel_;
+    bool hasFirst_ = true, hasInputWindow_ = true, hasOutputWindow_ = true;
+    std::vector<std::vector<u8>> images_;
+};
+
+}  // namespace nSimulation
