@@ -11,6 +11,7 @@ using tClassRows = std::unique_ptr<nKvBroker100::tClassImplementation[]>;
 tClassRows registerSupervisorClasses();
 tClassRows registerDriverClasses();
 tClassRows registerServiceClasses();
+tClassRows registerExpertClasses();
 tClassRows registerTopographyClasses();
 tClassRows registerSettingsClasses();
 tClassRows registerTriggerSettingsClasses();

@@ -16,6 +16,7 @@ struct tModuleObjects {
     tClassRows driverClasses = registerDriverClasses();
     tClassRows serviceClasses = registerServiceClasses();
     tModuleWide<nSylR100::tNetworkVersion> networkVersion;  // what the driver clients hand out
+    tClassRows expertClasses = registerExpertClasses();
     tModuleWide<nSylR100::tSharedTopographies> topographies;
     tClassRows topographyClasses = registerTopographyClasses();
     tClassRows settingsClasses = registerSettingsClasses();

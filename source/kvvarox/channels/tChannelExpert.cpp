@@ -1,0 +1,80 @@
+#include "kvvarox/channels/tChannelExpert.h"
+
+namespace nSylX100 {
+
+using nKvBroker100::tClass;
+using nKvBroker100::tObject;
+
+tChannelExpert::tChannelExpert(const tName& name, iTaskFacade* task, iChannelExpert* parent,
+                               tStatus2& status) {
+    tChannelExpert::initialize(name, task, parent, status);
+}
+
+void tChannelExpert::initialize(const tName& name, iTaskFacade* task, iChannelExpert* parent,
+                                tStatus2& status) {
+    if (tryAllocate(&status.code, [&] { name_ = name; }))
+        task_ = task, parent_ = parent;
+}
+
+void tChannelExpert::setChildChannelExpert(iChannelExpert* child, tStatus2& status) {
+    if (status.code >= 0)
+        child_ = child;
+}
+
+tObject* tChannelExpert::queryChannelExpertInterfaceChainToParent(const tClass& interfaceClass,
+                                                                  tStatus2& status) {
+    if (status.code < 0)
+        return nullptr;
+    if (tObject* own = queryOwnInterface(interfaceClass, status))
+        return own;
+    return parent_ != nullptr ? parent_->queryChannelExpertInterfaceChainToParent(interfaceClass, status)
+                              : nullptr;
+}
+
+tObject* tChannelExpert::queryChannelExpertInterfaceChainToChild(const tClass& interfaceClass,
+                                                                 tStatus2& status) {
+    if (status.code < 0)
+        return nullptr;
+    if (tObject* own = queryOwnInterface(interfaceClass, status))
+        return own;
+    return child_ != nullptr ? child_->queryChannelExpertInterfaceChainToChild(interfaceClass, status)
+                             : nullptr;
+}
+
+iAttribute* tChannelExpert::queryChannelAttributePtr(i32 id, const tName& name, tStatus2& status) {
+    return parent_ != nullptr && status.code >= 0 ? parent_->queryChannelAttributePtr(id, name, status)
+                                                  : nullptr;
+}
+
+iAttribute* tChannelExpert::queryChannelAttributePtr(i32 id, tStatus2& status) {
+    return parent_ != nullptr && status.code >= 0 ? parent_->queryChannelAttributePtr(id, status) : nullptr;
+}
+
+void tChannelExpert::exportChannelAttributes(iObjectWriter& writer, tStatus2& status) {
+    if (parent_ != nullptr && status.code >= 0)
+        parent_->exportChannelAttributes(writer, status);
+}
+
+void tChannelExpert::addChannelToStatus(tStatus2& status) const {
+    if (status.code >= 0)
+        return;
+    if (status.getDescription() == nullptr)
+        return status.setDescription(tReport().channel(name_));
+
+    auto* report = castTo<nKvDiag100::tStatus2Description>(status.getDescription());
+    if (report == nullptr || report->hasReportItem(kItemChannel) || report->hasReportItem(kItemDevice))
+        return;
+    nKvDiag100::runDropped([&](tStatus2& building) {
+        report->addNewLine(building);
+        report->addReportItem(kItemChannel,
+                              nKvDiag100::tIntrinsicTypeReportable<std::u16string>(name_.str(), building),
+                              building);
+    });
+}
+
+const tName& getPhysicalName(const tPhysicalChannelConfiguration& configuration) {
+    static const tName kNoName;
+    return configuration.names.empty() ? kNoName : configuration.names.front();
+}
+
+}  // namespace nSylX100
