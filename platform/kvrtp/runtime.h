@@ -63,6 +63,8 @@ class iRuntime {
                          nKvRt100::iControlParameterBlock* out, nKvDiag100::tStatus2& status) = 0;
     // 1: not all reserved, 2: all reserved, 4: all reserved and resource-linked.
     virtual i32 getState(nKvDiag100::tStatus2& status) = 0;
+    // A device that went away has ended the run, and nothing has been reserved since.
+    virtual bool isAborted() const = 0;
     virtual void synchronize(nKvDiag100::tStatus2& status) = 0;
     virtual u32 newPrimitiveID(nKvDiag100::tStatus2& status) = 0;
     virtual void removePrimitive(u32 primitiveID, nKvDiag100::tStatus2& status) = 0;

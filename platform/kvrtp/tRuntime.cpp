@@ -225,7 +225,8 @@ iPrimitiveSupervisor* tRuntime::beginStreamUse(u32 primitiveID, tStatus2& status
 }
 
 void tRuntime::endStreamUse(u32 primitiveID, tStatus2&) {
-    for (const auto& primitive : getPrimitives())
+    const std::lock_guard list(listMutex_);  // a copy of the list would allocate at every read
+    for (const auto& primitive : primitives_)
         if (primitive->id == primitiveID && primitive->endStreamUse())
             return;
 }

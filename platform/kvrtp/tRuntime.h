@@ -43,7 +43,7 @@ class tRuntime : public iRuntime, public nKvRt100::iPrimitiveSupervisorMap {
 
     // For the supervisors' facades.
     void abort(nKvDiag100::tStatus2& status);
-    bool isAborted() const { return isAborted_; }
+    bool isAborted() const override { return isAborted_; }
     bool isControlRefused(nKvDiag100::tStatus2& status);
     const std::string& getHostName() const { return hostName_; }
 

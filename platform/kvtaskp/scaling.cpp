@@ -68,6 +68,17 @@ void scaleInput(const iInputExpression* input, std::span<const f64> coefficients
         applyPolynomial(coefficients, values, frames.count, stride);
 }
 
+// So many frames at a time stay in the processor's cache while each channel and step passes over them.
+constexpr u32 kFramesAtOnce = 256;
+
+template <class Byte, class Use>
+void forEachPiece(tFrames<Byte> frames, const tStatus2& status, Use use) {
+    for (u32 done = 0, count = 0; done < frames.count && status.code >= 0; done += count) {
+        count = std::min(frames.count - done, kFramesAtOnce);
+        use(std::size_t{done}, tFrames<Byte>{frames[done].data(), frames.width, count});
+    }
+}
+
 }  // namespace
 
 void iInputExpression::evaluateBlock(tFrames<const u8> frames, f64* values, u32 stride,
@@ -214,6 +225,38 @@ void tOutputLimitVerifyingExpression::evaluateBlock(f64* values, tFrames<u8> fra
         value = std::min(std::max(value, coercedLow_), coercedHigh_);
     }
     handOn(values, frames, status);
+}
+
+void evaluateFrames(std::span<const iInputExpression* const> channels, tFrames<const u8> frames, f64* values,
+                    tStatus2& status) {
+    const auto stride = static_cast<u32>(channels.size());
+    forEachPiece(frames, status, [&](std::size_t first, tFrames<const u8> piece) {
+        f64* place = values + first * stride;
+        for (const iInputExpression* channel : channels) {
+            if (channel != nullptr)
+                channel->evaluateBlock(piece, place, stride, status);
+            else
+                for (std::size_t index = 0; index < piece.count; ++index)
+                    place[index * stride] = std::numeric_limits<f64>::quiet_NaN();
+            ++place;
+        }
+    });
+}
+
+void evaluateFrames(std::span<const iOutputExpression* const> channels, const f64* values, tFrames<u8> frames,
+                    tStatus2& status) {
+    const std::size_t stride = channels.size();
+    std::array<f64, kFramesAtOnce> own;
+    forEachPiece(frames, status, [&](std::size_t first, tFrames<u8> piece) {
+        std::fill_n(piece.first, std::size_t{piece.count} * piece.width, u8{0});
+        for (std::size_t channel = 0; channel < stride; ++channel) {
+            if (channels[channel] == nullptr)
+                continue;
+            for (std::size_t index = 0; index < piece.count; ++index)
+                own[index] = values[(first + index) * stride + channel];
+            channels[channel]->evaluateBlock(own.data(), piece, status);
+        }
+    });
 }
 
 u32 getDefaultContinuousBufferSize(f64 rate) {

@@ -150,6 +150,13 @@ class tOutputLimitVerifyingExpression : public tOutputStepExpression {
     f64 low_, high_, coercedLow_, coercedHigh_;
 };
 
+// All channels of a stream, with one value of each for every frame. A channel without an expression reads as
+// not a number; what no channel writes into a frame is zero.
+void evaluateFrames(std::span<const iInputExpression* const> channels, tFrames<const u8> frames, f64* values,
+                    nKvDiag100::tStatus2& status);
+void evaluateFrames(std::span<const iOutputExpression* const> channels, const f64* values, tFrames<u8> frames,
+                    nKvDiag100::tStatus2& status);
+
 // Channel experts offer these; ask after each compile.
 class iInputProviderExpert : public virtual nKvBroker100::tObject {
   public:

@@ -1,0 +1,290 @@
+// A task's life from verify to unreserve, and its samples.
+#include "kvdiagp/statusHelpers.h"
+#include "kvhostp/iSync.h"
+#include "kvtaskp/streams.h"
+#include "kvtaskp_task/task.h"
+
+namespace nKvExpert200 {
+
+using nKvDiag100::runDropped;
+using nKvDiag100::runMerged;
+using nKvDiag100::tStatus2;
+using nKvRt100::tControlOperation;
+using nKvStream100::iInputStreamPrimitiveSupervisor;
+using nKvStream100::iOutputStreamPrimitiveSupervisor;
+
+// ---- The way up
+
+void tTask::verify(tStatus2& status) {
+    const tRecursiveLockGuard step(steps_);
+    if (!isUsable(status))
+        return;
+    noticeRemoval();
+    if (getState() != kEdited)
+        return;
+    unreserve(status);
+    forgetCompile();
+    experts_.compile(status);
+    const auto waiters = experts_.findOffers<iWaitForNextSampleClockExpert>(status);
+    if (status.code < 0)
+        return;
+    clockWaiter_ = waiters.empty() ? nullptr : waiters.front();
+    isEdited_ = false;
+}
+
+void tTask::reserve(tStatus2& status) {
+    const tRecursiveLockGuard step(steps_);
+    verify(status);
+    if (status.code < 0 || level_ >= kReserved)
+        return;
+    blocks_.deploy(*runtime_, status);
+    runtime_->reserve(status);
+    runtime_->link(status);
+    if (status.code >= 0)
+        level_ = kReserved;
+    else
+        runDropped([this](tStatus2& own) { runtime_->unreserve(own); });
+}
+
+void tTask::commit(tStatus2& status) {
+    const tRecursiveLockGuard step(steps_);
+    reserve(status);
+    if (status.code >= 0 && level_ < kCommitted)
+        goUp(kCommitted, &iControlProviderExpert::addCommitControlOperations, status);
+}
+
+void tTask::start(tStatus2& status) {
+    const tRecursiveLockGuard step(steps_);
+    commit(status);
+    if (status.code < 0 || level_ == kRunning)
+        return;
+    runtime_->getSoftwareActionStream().clear();
+    goUp(kRunning, &iControlProviderExpert::addStartControlOperations, status);
+    hasRunEnded_ = status.code < 0;
+    runResult_ = hasRunEnded_ ? status : tStatus2();
+}
+
+void tTask::goUp(tState level, tControlList list, tStatus2& status) {
+    tItemList<tControlOperation> operations;
+    for (iControlProviderExpert* provider : experts_.findOffers<iControlProviderExpert>(status))
+        (provider->*list)(operations, status);
+    for (const tControlOperation& operation : operations.items)
+        runtime_->control(operation, nullptr, nullptr, status);
+    if (status.code >= 0)
+        level_ = level;
+    else
+        runDropped([this](tStatus2& own) { cancel(own); });
+}
+
+// ---- The way down
+
+void tTask::stop(tStatus2& status) {
+    const tRecursiveLockGuard step(steps_);
+    if (level_ != kRunning)
+        return;
+    goDown(kCommitted, &iControlProviderExpert::addStopControlOperations, status);
+    takeEnd(0);
+    endRun(0);
+}
+
+void tTask::uncommit(tStatus2& status) {
+    const tRecursiveLockGuard step(steps_);
+    stop(status);
+    noticeRemoval();
+    if (level_ == kCommitted)
+        goDown(kReserved, &iControlProviderExpert::addUncommitControlOperations, status);
+}
+
+void tTask::unreserve(tStatus2& status) {
+    const tRecursiveLockGuard step(steps_);
+    uncommit(status);
+    if (level_ != kReserved)
+        return;
+    runtime_->unlink(status);
+    runtime_->unreserve(status);
+    level_ = kVerified;
+}
+
+// Every operation runs. When one has failed, nobody knows what is still active, so all is cancelled.
+void tTask::goDown(tState level, tControlList list, tStatus2& status) {
+    tStatus2 result;
+    tItemList<tControlOperation> operations;
+    const auto providers = experts_.findOffers<iControlProviderExpert>(result);
+    for (auto provider = providers.rbegin(); provider != providers.rend(); ++provider)
+        runMerged(result, [&](tStatus2& own) { ((*provider)->*list)(operations, own); });
+    for (const tControlOperation& operation : operations.items)
+        runMerged(result, [&](tStatus2& own) { runtime_->control(operation, nullptr, nullptr, own); });
+    if (result.code >= 0)
+        level_ = level;
+    else
+        cancel(result);
+    status.mergeStatus(result);
+}
+
+// The first step needs no lock and wakes whoever holds it.
+void tTask::abort(tStatus2& status) {
+    if (runtime_ == nullptr)
+        return;
+    runMerged(status, [this](tStatus2& own) { runtime_->requestCancel(own); });
+    const tRecursiveLockGuard step(steps_);
+    takeEnd(0);
+    endRun(kStatusCancelled);
+    cancel(status);
+}
+
+void tTask::cancel(tStatus2& status) {
+    runMerged(status, [this](tStatus2& own) { runtime_->commitCancel(own); });
+    level_ = std::min<tState>(level_, kReserved);
+    noticeRemoval();
+}
+
+// A device that goes away takes the runtime down without telling the task.
+void tTask::noticeRemoval() {
+    if (level_ < kReserved || !runtime_->isAborted())
+        return;
+    endRun(kStatusCancelled);
+    runDropped([this](tStatus2& own) { runtime_->unreserve(own); });  // waits for a removal under way
+    level_ = kVerified;
+}
+
+// ---- The end of a run
+
+u32 tTask::waitUntilDone(u32 timeout, tStatus2& status) {
+    if (!isUsable(status))
+        return 0;
+    takeEnd(timeout);
+    const tRecursiveLockGuard step(steps_);
+    if (hasRunEnded_)
+        status.mergeStatus(runResult_);
+    return hasRunEnded_;
+}
+
+// Takes events until one says that the run is done. The end that a removal brings about carries no error of
+// its own.
+void tTask::takeEnd(u32 timeout) {
+    constexpr u64 kNanosecondsPerMillisecond = 1'000'000;
+    const u64 begin = tPlatformClock::now();
+    nKvRt110::tSoftwareEvent event;
+    for (bool isLate = false;;) {
+        {
+            const tRecursiveLockGuard step(steps_);
+            if (runtime_->isAborted())
+                endRun(kStatusCancelled);
+            if (!hasRunEnded_ && event.kind == nKvRt110::kActionDone) {
+                endRun(0);
+                runResult_ = event.status;
+            }
+            if (hasRunEnded_ || isLate)
+                return;
+        }
+        const u64 waited = (tPlatformClock::now() - begin) / kNanosecondsPerMillisecond;
+        const u32 left = timeout == kWaitForever ? timeout : timeout - std::min<u64>(waited, timeout);
+        tStatus2 own;
+        isLate = runtime_->getSoftwareActionStream().waitForEvent(event, left, own) == 0;
+    }
+}
+
+// The first end counts. An event of the task's own wakes a thread that waits for it.
+void tTask::endRun(i32 code) {
+    if (std::exchange(hasRunEnded_, true))
+        return;
+    raise(runResult_, code);
+    tStatus2 dropped;
+    nKvRt110::tSoftwareActionStream& events = runtime_->getSoftwareActionStream();
+    events.registerAction(nKvRt110::kActionDone, dropped);
+    nKvRt110::postEnd(&events, runResult_, dropped);
+    events.unregisterAction(nKvRt110::kActionDone, dropped);
+}
+
+// ---- Samples
+
+// While the stream is in use, nothing is taken down and so nothing compiled anew. A task that counts as
+// running is not started again: after the removal of its device it answers -88709.
+template <class Supervisor, class Move>
+u32 tTask::useStream(tDataPath& path, tState level, tStatus2& status, Move move) {
+    nKvRt100::iPrimitiveSupervisor* supervisor = nullptr;
+    {
+        const tRecursiveLockGuard step(steps_);
+        if (level_ != kRunning)
+            verify(status);
+        path.prepare(experts_, status);
+        if (level_ != kRunning)
+            level == kRunning ? start(status) : commit(status);
+        if (status.code >= 0)
+            supervisor = runtime_->beginStreamUse(path.getPrimitiveID(), status);
+    }
+    if (supervisor == nullptr) {
+        raise(status, kStatusObjectMissing);
+        return 0;
+    }
+    u32 count = 0;
+    if (auto* const streams = nKvBroker100::castTo<Supervisor>(supervisor))
+        count = move(*streams);
+    else
+        raise(status, kStatusWrongClass);
+    runtime_->endStreamUse(path.getPrimitiveID(), status);
+    return count;
+}
+
+namespace {
+
+u32 readFrames(iInputStreamPrimitiveSupervisor& supervisor, void* frames, u32 count, u32 timeout,
+               tStatus2& status) {
+    if (nKvStream100::iInputStream* const stream = supervisor.getInputStream(status))
+        return stream->read(count, timeout, frames, nullptr, nullptr, status);
+    raise(status, kStatusObjectMissing);
+    return 0;
+}
+
+u32 writeFrames(iOutputStreamPrimitiveSupervisor& supervisor, const void* frames, u32 count, u32 timeout,
+                tStatus2& status) {
+    if (nKvStream100::iOutputStream* const stream = supervisor.getOutputStream(status))
+        return stream->write(count, timeout, frames, 0, status);
+    raise(status, kStatusObjectMissing);
+    return 0;
+}
+
+}  // namespace
+
+u32 tTask::read(f64* values, u32 samplesPerChannel, u32 timeout, tStatus2& status) {
+    return useStream<iInputStreamPrimitiveSupervisor>(input_, kRunning, status, [&](auto& supervisor) {
+        u8* const frames = input_.getFrames(samplesPerChannel, status);
+        const u32 count =
+            status.code >= 0 ? readFrames(supervisor, frames, samplesPerChannel, timeout, status) : 0;
+        tStatus2 scaling;  // what came before an error counts
+        input_.scaleInput(count, values, scaling);
+        status.mergeStatus(scaling);
+        return scaling.code >= 0 ? count : 0;
+    });
+}
+
+u32 tTask::write(const f64* values, u32 samplesPerChannel, u32 timeout, tStatus2& status) {
+    return useStream<iOutputStreamPrimitiveSupervisor>(output_, kCommitted, status, [&](auto& supervisor) {
+        const u8* const frames = output_.getFrames(samplesPerChannel, status);
+        output_.scaleOutput(values, samplesPerChannel, status);
+        return status.code >= 0 ? writeFrames(supervisor, frames, samplesPerChannel, timeout, status) : 0;
+    });
+}
+
+u32 tTask::readRaw(void* buffer, u32 samplesPerChannel, u32 timeout, tStatus2& status) {
+    return useStream<iInputStreamPrimitiveSupervisor>(input_, kRunning, status, [&](auto& supervisor) {
+        return readFrames(supervisor, buffer, samplesPerChannel, timeout, status);
+    });
+}
+
+u32 tTask::writeRaw(const void* buffer, u32 samplesPerChannel, u32 timeout, tStatus2& status) {
+    return useStream<iOutputStreamPrimitiveSupervisor>(output_, kCommitted, status, [&](auto& supervisor) {
+        return writeFrames(supervisor, buffer, samplesPerChannel, timeout, status);
+    });
+}
+
+void tTask::waitForNextSampleClock(f64 seconds, u32& late, tStatus2& status) {
+    if (level_ != kRunning)
+        raise(status, kStatusInconsistent);
+    else if (clockWaiter_ == nullptr)
+        raise(status, kStatusNotSupported);
+    else if (status.code >= 0)
+        clockWaiter_->waitForNextSampleClock(seconds, late, status);
+}
+
+}  // namespace nKvExpert200

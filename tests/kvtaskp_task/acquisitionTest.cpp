@@ -1,0 +1,256 @@
+// Tasks on the simulated boards, from attributes to volts.
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "kvhostp/iSync.h"
+#include "kvhostp/tWorker.h"
+#include "kvtaskp_task/task.h"
+#include "support/loadedModule.h"
+#include "support/tTestExpert.h"
+#include "support/times.h"
+
+namespace nTest {
+namespace {
+
+using namespace nKvAttributes;
+
+template <class Id, class Value>
+constexpr bool kCanSet = requires(tTask task, Id id, Value value, tStatus2 status) {
+    task.setAttribute(id, value, status);
+};
+static_assert(kCanSet<tCountId, int> && kCanSet<tRealId, int> && kCanSet<tTextId, const char16_t*>);
+static_assert(!kCanSet<tRealId, const char16_t*> && !kCanSet<tCountId, f64> && !kCanSet<tTextId, f64>);
+
+class TaskOnBoard : public testing::TestWithParam<u32> {
+  protected:
+    static constexpr u32 kPatience = 5000;
+
+    TaskOnBoard() {
+        tTestExpert::serve(device, status);
+        device.getBoard().setInput(0, 2.5);
+        device.getBoard().setInput(1, -7.0);
+        task = makeTask();
+    }
+    ~TaskOnBoard() override {
+        task.reset();
+        EXPECT_EQ(status.code, 0);
+        EXPECT_EQ(device.remove(), 0u);
+        nKelm100::clearStores();
+    }
+
+    std::unique_ptr<tTask> makeTask() {
+        auto made = std::make_unique<tTask>(u"", status);
+        made->createChannel(u"level", u"Dev1/ai0", status);
+        made->createChannel(u"", u"DEV1/AI1", status);
+        made->setAttribute(kSampleMode, kFinite, status);
+        made->setAttribute(kSamplesPerChannel, 1000, status);
+        made->setAttribute(kSampleClockRate, 10'000, status);
+        return made;
+    }
+
+    // Answers the seconds that the record took.
+    f64 acquire(tTask& acquiring) {
+        std::vector<f64> volts(2000);
+        acquiring.start(status);
+        const u64 begin = tPlatformClock::now();
+        EXPECT_EQ(acquiring.waitUntilDone(kPatience, status), 1u);
+        const f64 seconds = f64(tPlatformClock::now() - begin) / kSecond;
+        EXPECT_EQ(acquiring.read(volts.data(), 1000, 0, status), 1000u);
+        acquiring.stop(status);
+        EXPECT_EQ(status.code, 0);
+        u32 wrong = 0;
+        for (u32 index = 0; index < volts.size(); ++index)
+            wrong += !(std::abs(volts[index] - (index % 2 == 0 ? 2.5 : -7.0)) <= tTestExpert::kVoltsPerCode);
+        EXPECT_EQ(wrong, 0u);
+        return seconds;
+    }
+
+    // What a thread that waits without limit, for samples or for the end, is told when `interrupt` comes.
+    i32 interruptWait(bool readsSamples, const std::function<void()>& interrupt) {
+        task->setAttribute(kSampleClockRate, 10, status);
+        task->start(status);
+        tStatus2 told;
+        std::vector<f64> volts(2000);
+        tWorker waiter([&] {
+            readsSamples ? task->read(volts.data(), 1000, kWaitForever, told)
+                         : task->waitUntilDone(kWaitForever, told);
+        });
+        tThreadUtility::sleep(250);
+        interrupt();
+        waiter.waitForEnd();
+        return told.code;
+    }
+
+    i32 takeCode() { return std::exchange(status, {}).code; }
+
+    const nKvHostSim::tVirtualTime time;
+    tStatus2 status;
+    nAcquisition::tSimulatedDevice device{*nAcquisition::getSimulatedBoards()[GetParam()], status};
+    std::unique_ptr<tTask> task;
+};
+INSTANTIATE_TEST_SUITE_P(, TaskOnBoard, testing::Values(0, 1));
+
+TEST_P(TaskOnBoard, CompilesOnlyAfterAChange) {
+    tTestExpert::compileCount = 0;
+    EXPECT_NEAR(acquire(*task), 0.1, 0.005);
+    EXPECT_NEAR(acquire(*task), 0.1, 0.005);
+    EXPECT_EQ(tTestExpert::compileCount, 1u);
+    EXPECT_EQ(task->getState(), tTask::kCommitted);
+
+    task->setAttribute(kSampleClockRate, 3000, status);
+    EXPECT_EQ(task->getState(), tTask::kEdited);
+    EXPECT_NEAR(acquire(*task), 0.333, 0.005);
+    EXPECT_EQ(tTestExpert::compileCount, 2u);
+    EXPECT_DOUBLE_EQ(task->getAttribute(kSampleClockRate, {}, status), 2e7 / 6667);
+}
+
+TEST_P(TaskOnBoard, TheEndOfAStoppedRunIsNotThatOfTheNext) {
+    for (u32 round = 0; round < 5; ++round) {
+        task->start(status);
+        EXPECT_EQ(task->waitUntilDone(10, status), 0u);
+        task->stop(status);
+        EXPECT_EQ(takeCode(), 200010);
+        EXPECT_EQ(task->waitUntilDone(kPatience, status), 1u);
+    }
+    EXPECT_NEAR(acquire(*task), 0.1, 0.005);
+}
+
+TEST_P(TaskOnBoard, ReadingStartsItAndAllocatesOnlyOnce) {
+    task->setAttribute(kSampleMode, kContinuous, status);
+    std::array<f64, 200> volts;
+    task->read(volts.data(), 100, kPatience, status);
+    tThreadUtility::sleep(100);
+    const u64 before = countAllocations();
+    for (const u32 scans : {100, 37, 100})
+        EXPECT_EQ(task->read(volts.data(), scans, kPatience, status), scans);
+    EXPECT_EQ(countAllocations(), before);
+}
+
+TEST_P(TaskOnBoard, WhatCameBeforeATimeOutIsScaled) {
+    std::vector<f64> volts(2000);
+    const u32 count = task->read(volts.data(), 1000, 50, status);
+    EXPECT_EQ(takeCode(), -200474);
+    ASSERT_NEAR(count, 500, 20);
+    EXPECT_NEAR(volts[2 * count - 1], -7.0, tTestExpert::kVoltsPerCode);
+}
+
+TEST_P(TaskOnBoard, ASecondTaskRunsOnceTheFirstHasUnreserved) {
+    const auto second = makeTask();
+    task->reserve(status);
+    second->reserve(status);
+    EXPECT_EQ(takeCode(), -50103);
+    EXPECT_EQ(second->getState(), tTask::kVerified);
+    task->unreserve(status);
+    acquire(*second);
+}
+
+TEST_P(TaskOnBoard, AbortWakesWhoeverWaits) {
+    for (const bool readsSamples : {true, false}) {
+        EXPECT_EQ(interruptWait(readsSamples, [&] { task->abort(status); }), -88709);
+        EXPECT_EQ(takeCode(), 200010);  // the record was cut off
+        EXPECT_EQ(task->getState(), tTask::kReserved);
+    }
+    task->setAttribute(kSampleClockRate, 10'000, status);
+    acquire(*task);
+}
+
+TEST_P(TaskOnBoard, ItEndsWithItsDeviceAndRunsWhenThatIsBack) {
+    for (const bool readsSamples : {true, false}) {
+        EXPECT_EQ(interruptWait(readsSamples, [&] { EXPECT_EQ(device.remove(), 0u); }), -88709);
+        task->stop(status);
+        EXPECT_EQ(takeCode(), -88709);
+        EXPECT_EQ(task->getState(), tTask::kVerified);
+        task->start(status);
+        EXPECT_EQ(takeCode(), -88708);
+        device.insert(status);
+    }
+    task->setAttribute(kSampleClockRate, 10'000, status);
+    acquire(*task);
+
+    // Unnoticed, between two runs.
+    device.remove();
+    device.insert(status);
+    acquire(*task);
+}
+
+TEST_P(TaskOnBoard, DestroyedInAnyStateItLeavesNothingBehind) {
+    IkelmObject* root = nullptr;
+    kelmGetConfiguration(u"", 0, &root);
+    const IkelmObjectEZPtr store = IkelmObjectEZPtr::adopt(root);
+    const IkelmObjectEZPtr board = store.openObject(device.getGUID(), status);
+    const auto countReferences = [&] {
+        return std::pair((store.get()->addReference(), store.get()->release()),
+                         (board.get()->addReference(), board.get()->release()));
+    };
+    const auto before = countReferences();
+    for (const auto step :
+         {&tTask::stop, &tTask::abort, &tTask::verify, &tTask::reserve, &tTask::commit, &tTask::start}) {
+        (makeTask().get()->*step)(status);
+        EXPECT_EQ(countReferences(), before);
+    }
+    acquire(*task);
+}
+
+TEST_P(TaskOnBoard, RefusalsLeaveItAsItWas) {
+    task->setAttribute(kSampleMode, kRising, status);
+    EXPECT_EQ(takeCode(), -200077);
+    task->setAttribute(kSampleClockRate, std::nan(""), status);
+    EXPECT_EQ(takeCode(), -200077);
+    task->setAttribute(kAOMaximum, 5, status);
+    EXPECT_EQ(takeCode(), -200452);
+    task->setAttribute(kAIRangeHigh, 5, u"nobody", status);
+    EXPECT_EQ(takeCode(), -200452);
+    task->createChannel(u"LEVEL", u"Dev1/ai2", status);
+    EXPECT_EQ(takeCode(), -50150);
+    task->createChannel(u"", u"Dev9/ai0", status);
+    EXPECT_EQ(takeCode(), -50401);
+    task->createChannel(u"", u"Dev1/ai9", status);
+    EXPECT_NE(task->describe(status).find(u"Device: Dev1"), std::u16string::npos);
+    EXPECT_EQ(takeCode(), -200170);
+
+    task->setAttribute(kSamplesPerChannel, 1, status);
+    task->start(status);
+    EXPECT_EQ(takeCode(), -200077);
+    EXPECT_EQ(task->getState(), tTask::kEdited);
+    task->resetAttribute(kSamplesPerChannel, {}, status);
+
+    task->start(status);
+    task->setAttribute(kSampleClockRate, 500, status);
+    EXPECT_EQ(takeCode(), -200557);
+    task->resetAttribute(kAIRangeHigh, u"level", status);
+    EXPECT_EQ(takeCode(), -200557);
+    task->createChannel(u"", u"Dev1/ai2", status);
+    EXPECT_EQ(takeCode(), -200557);
+    task->removeChannel(u"level", status);
+    EXPECT_EQ(takeCode(), -200557);
+    EXPECT_NEAR(acquire(*task), 0.1, 0.005);
+}
+
+TEST_P(TaskOnBoard, AnExportedConfigurationCanBeImported) {
+    task->setAttribute(kOverwriteMode, kOverwrite, status);
+    task->setAttribute(kSampleClockRate, 3000, status);
+    task->setAttribute(kAIRangeHigh, 3, status);
+    task->setAttribute(kAICustomScaleName, u"Psi", u"level", status);
+    task->verify(status);
+    nKvBroker100::tBufferObjectWriter writer;
+    task->exportConfiguration(writer, status);
+
+    tTask copy(u"", status);
+    copy.createChannel(u"level", u"Dev1/ai0", status);
+    copy.createChannel(u"", u"Dev1/ai1", status);
+    nKvBroker100::tBufferObjectReader reader(writer.getBytes());
+    for (u32 group = 0; group < 3; ++group) {
+        const tName channel = group == 0 ? tName() : tName(reader.readWideString(&status.code));
+        while (const i32 id = reader.readI32(&status.code))
+            copy.findAttribute(id, channel, status)->importUserDesiredValue(reader, status);
+    }
+    EXPECT_EQ(reader.getBytesLeft(), 0u);
+    EXPECT_EQ(copy.getAttribute(kOverwriteMode, {}, status), kOverwrite);
+    EXPECT_EQ(copy.getAttribute(kSampleClockRate, {}, status), 3000);
+    EXPECT_EQ(castToAttribute<f64>(copy.findAttribute(kAIRangeHigh, u"Dev1/ai1", status))->getUserValue(), 3);
+    EXPECT_EQ(copy.getAttribute(kAICustomScaleName, u"level", status).str(), u"Psi");
+}
+
+}  // namespace
+}  // namespace nTest
