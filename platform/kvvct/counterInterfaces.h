@@ -41,11 +41,4 @@ class iVCTCtrInterrupts {
                                   nKvRtkit100::iSecondaryInterruptHandler* secondary) = 0;
 };
 
-class iVCTCtrInterruptTap {
-  public:
-    virtual ~iVCTCtrInterruptTap() = default;
-    virtual void enable(u32 counter, nKvDiag100::tStatus2& status) = 0;
-    virtual void disable(u32 counter, nKvDiag100::tStatus2& status) = 0;
-};
-
 }  // namespace nKvVct100

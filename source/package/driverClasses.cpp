@@ -1,6 +1,7 @@
 #include "kvvaror/driver/tTarselSylvarDriver.h"
 #include "kvvaror/pools/tVaro_GUIDIdentifier.h"
 #include "kvvaror/routables/tTarselRoutableRegistrar.h"
+#include "kvvaror/supervisors/signalSupervisors.h"
 #include "kvvaror/supervisors/tBaseAIImmediateTapSupervisor.h"
 #include "package/classRows.h"
 
@@ -14,9 +15,11 @@ tClassRows registerDriverClasses() {
         KV_CLASS(nSylR100::tTarselSylvarPXI37PinRoutableRegistrar),
         KV_CLASS(nSylR100::tPCIeTarselSylvarRoutableRegistrar),
         KV_CLASS(nSylR100::tPXIeTarselSylvarRoutableRegistrar),
+        KV_CLASS(nSylR100::tTarselLineFilterSupervisor),
         KV_CLASS(nSylR100::tAIImmediateTapSupervisor),
         KV_CLASS(nSylR100::tBaseAIImmediateTapSupervisor<nKvVaroP::tBaseAIImmediateDMATap>),
         KV_CLASS(nSylR100::tBaseAIImmediateTapSupervisor<nKvVaroP::tBaseAIImmediateTap>),
+        KV_CLASS(nSylR100::tBaseAnalogTriggerSupervisor),
         KV_CLASS(nSylR100::tVaro_GUIDIdentifier),
     });
 }

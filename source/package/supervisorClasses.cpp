@@ -1,4 +1,5 @@
 #include "kvvaror/routables/iTarselRoutableRegistrar.h"
+#include "kvvaror/supervisors/signalSupervisors.h"
 #include "kvvaror/supervisors/tBaseAIDMATapSupervisor.h"
 #include "kvvaror/supervisors/tBaseAIImmediateTapSupervisor.h"
 #include "kvvaror/supervisors/tBaseAIInterruptTapSupervisor.h"
@@ -16,6 +17,7 @@ tClassRows registerSupervisorClasses() {
         KV_CLASS(nSylR100::tBaseAISubsystemSupervisor),
         KV_CLASS(nSylR100::tBaseAITimingControllerSupervisor),
         KV_CLASS(nSylR100::tBaseAIWFNSCSupervisor),
+        KV_CLASS(nSylR100::tTarselFREQOUTPrimitiveSupervisor),
         KV_ABSTRACT_CLASS(nSylR100::iTarselRoutableRegistrar),
         KV_CLASS(nSylR100::tTarselSylvarAIImmediateTapSupervisor),
     });

@@ -1,12 +1,14 @@
 #include "kvvarop/tarsel/tTarselSylvarDevice.h"
 
+#include "kvvarorlp/boards/counterDevices.h"
+
 namespace nSylP100 {
 
 using namespace nSylRLP100::nTarsel;
 using nKvDiag100::tStatus2;
 
 tTarselSylvarDevice::tTarselSylvarDevice(iDevice& node, const nKvBroker100::tGUID& deviceGUID,
-                                         tStatus2& status)
+                                         const tDeviceInfo& info, tStatus2& status)
     : descriptor(nSylRLP100::findBoardDescriptor(node.getAttribute(2, &status.code), status)) {
     if (descriptor == nullptr)
         return;
@@ -16,8 +18,30 @@ tTarselSylvarDevice::tTarselSylvarDevice(iDevice& node, const nKvBroker100::tGUI
     ai = tryMake<tTarselSylvarAISubsystem>(&status.code, *descriptor, *bus, status);
     bus->getMap()->setField(kBoardClockEnable1, 1, &status);
     bus->getMap()->writeField(kBoardClockEnable2, 1, &status);
+    if (tStatus2 miss; nSylRLP100::findCounterDeviceDescriptor(descriptor->productID, miss) != nullptr)
+        frequencyOutput = tryMake<tTarselFREQOUTPrimitive>(&status.code, *bus->getMap(), info, status);
+    createLineFilters(status);
+    createAnalogTrigger(status);
     if (descriptor->hasPLL)
         pll = tryMake<tTarselPLLPrimitive>(&status.code, *bus->getMap());
+}
+
+void tTarselSylvarDevice::createLineFilters(tStatus2& status) {
+    const nSylRLP100::tLineFilterRecord& record = *descriptor->lineFilterRecord;
+    tryAllocate(&status.code, [&] { lineFilters.resize(record.filterCount); });
+    for (auto& filter : lineFilters)
+        filter = tryMake<tTarselLineFilterPrimitive>(&status.code, *bus->getMap(), record);
+}
+
+void tTarselSylvarDevice::createAnalogTrigger(tStatus2& status) {
+    const nSylRLP100::tAnalogTriggerRecord* const record = descriptor->aiRecord->analogTrigger;
+    if (record == nullptr)
+        return;
+    lowerThreshold = tryMake<tTarselGeneralPWM>(&status.code, *bus->getMap(), 0);
+    upperThreshold = tryMake<tTarselGeneralPWM>(&status.code, *bus->getMap(), 1);
+    if (status.code >= 0)
+        analogTrigger = tryMake<tTarselSylvarAnalogTriggerPrimitive>(
+            &status.code, *upperThreshold, *lowerThreshold, *record, *bus->getMap(), status);
 }
 
 }  // namespace nSylP100

@@ -1,6 +1,10 @@
 #pragma once
 
 #include "kvvarop/ai/tarsel/tTarselSylvarAISubsystem.h"
+#include "kvvarop/calibration/tarsel/tarselSources.h"
+#include "kvvarop/tarsel/tTarselAnalogTriggerPrimitive.h"
+#include "kvvarop/tarsel/tTarselFREQOUTPrimitive.h"
+#include "kvvarop/tarsel/tTarselLineFilterPrimitive.h"
 #include "kvvarop/tarsel/tTarselPLLPrimitive.h"
 
 namespace nSylP100 {
@@ -9,12 +13,21 @@ namespace nSylP100 {
 // error in its construction it holds what stood before, for its destructor alone.
 class tTarselSylvarDevice {
   public:
-    tTarselSylvarDevice(iDevice& node, const nKvBroker100::tGUID& deviceGUID, nKvDiag100::tStatus2& status);
+    tTarselSylvarDevice(iDevice& node, const nKvBroker100::tGUID& deviceGUID, const tDeviceInfo& info,
+                        nKvDiag100::tStatus2& status);
 
     const nSylRLP100::tBoardDescriptor* descriptor = nullptr;
     std::unique_ptr<tTarselSylvarBus> bus;
     std::unique_ptr<tTarselSylvarAISubsystem> ai;
-    std::unique_ptr<tTarselPLLPrimitive> pll;  // null on a board without one
+    std::unique_ptr<tTarselFREQOUTPrimitive> frequencyOutput;  // null on a board without counters
+    std::vector<std::unique_ptr<tTarselLineFilterPrimitive>> lineFilters;
+    std::unique_ptr<tTarselGeneralPWM> lowerThreshold, upperThreshold;
+    std::unique_ptr<tTarselSylvarAnalogTriggerPrimitive> analogTrigger;  // null on a board without one
+    std::unique_ptr<tTarselPLLPrimitive> pll;                            // null on a board without one
+
+  private:
+    void createLineFilters(nKvDiag100::tStatus2& status);
+    void createAnalogTrigger(nKvDiag100::tStatus2& status);
 };
 
 }  // namespace nSylP100

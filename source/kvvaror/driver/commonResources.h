@@ -1,6 +1,7 @@
 #pragma once
 
 #include "kvvarop/ai/tBaseAISubsystem.h"
+#include "kvvarop/tBaseAnalogTriggerPrimitive.h"
 #include "kvvaror/driver/tBaseDriver.h"
 #include "kvvaror/pools/tPool.h"
 
@@ -27,6 +28,16 @@ std::unique_ptr<nKvRt100::iResourcePool> poolAISubsystem(Board& board, u32, nKvD
     return makePool<nSylP100::tBaseAISubsystem>(board.device->ai.get(), status);
 }
 
+template <class Board>
+u32 countAnalogTriggers(const Board& board) {
+    return board.device->analogTrigger != nullptr;
+}
+
+template <class Board>
+std::unique_ptr<nKvRt100::iResourcePool> poolAnalogTrigger(Board& board, u32, nKvDiag100::tStatus2& status) {
+    return makePool<nSylP100::tBaseAnalogTriggerPrimitive>(board.device->analogTrigger.get(), status);
+}
+
 // clang-format off
 template <class Board>
 constexpr tResourceRow<Board> kCommonResources[] = {
@@ -40,6 +51,7 @@ constexpr tResourceRow<Board> kCommonResources[] = {
     {"AISubsystem",        0, one, poolAISubsystem},
     {"AITimingController", 0, one, poolAI<&nSylP100::tBaseAISubsystem::engine>},
     {"AIWFNSCPrimitive",   0, one, poolAI<&nSylP100::tBaseAISubsystem::sampleClockWait>},
+    {"AnalogTrigger",      0, countAnalogTriggers, poolAnalogTrigger},
 };
 // clang-format on
 

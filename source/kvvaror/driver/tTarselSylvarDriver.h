@@ -1,6 +1,7 @@
 #pragma once
 
 #include "kvvarop/tarsel/tTarselSylvarDevice.h"
+#include "kvvaror/counters/tTarselVCTCompositeContainer.h"
 #include "kvvaror/driver/tBaseDriver.h"
 #include "kvvaror/driver/tChildDeviceGUIDList.h"
 #include "kvvaror/routables/iTarselRoutableRegistrar.h"
@@ -23,6 +24,7 @@ class tTarselSylvarDriver final : public tBaseDriver {
     // The board's objects, each on those before it.
     struct tBoard {
         std::unique_ptr<nSylP100::tTarselSylvarDevice> device;
+        std::unique_ptr<tTarselVCTCompositeContainer> counters;  // null on a board without them
         std::unique_ptr<iTarselRoutable> asicRoutable;
         std::unique_ptr<tRoutableAI> aiRoutable;
         std::unique_ptr<nKvRoute210::iRoutableResource> aoRoutable;

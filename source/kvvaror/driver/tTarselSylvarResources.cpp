@@ -7,15 +7,56 @@ namespace nSylR100 {
 using namespace nSylP100;
 using namespace nSylRLP100;
 
+namespace {
+
+using tTarselBoard = tTarselSylvarDriver::tBoard;
+
+template <u32 kCount>
+u32 withCounters(const tTarselBoard& board) {
+    return board.counters != nullptr ? kCount : 0;
+}
+
+std::unique_ptr<nKvRt100::iResourcePool> poolCounter(tTarselBoard& board, u32 number, tStatus2& status) {
+    tTarselVCTCompositeContainer& pair = *board.counters;
+    return tryMake<nKvVctR100::tVCTCounterResource>(&status.code, &pair.useCount, number, &pair.registers,
+                                                    &pair.dispatcher, &pair.dmaTap, status);
+}
+
+std::unique_ptr<nKvRt100::iResourcePool> poolFrequencyOutput(tTarselBoard& board, u32, tStatus2& status) {
+    return makePool(board.device->frequencyOutput.get(), status);
+}
+
+u32 countLineFilters(const tTarselBoard& board) {
+    return static_cast<u32>(board.device->lineFilters.size());
+}
+
+std::unique_ptr<nKvRt100::iResourcePool> poolLineFilter(tTarselBoard& board, u32 number, tStatus2& status) {
+    return tryMake<tTarselLineFilterResourcePool<tTarselLineFilterPrimitive*>>(
+        &status.code, board.device->lineFilters[number].get());
+}
+
+// clang-format off
+constexpr tResourceRow<tTarselBoard> kTarselResources[] = {
+    {nKvVctR100::kCounterResourceName, 0, withCounters<2>,  poolCounter},
+    {"FREQ OUT",                       0, withCounters<1>,  poolFrequencyOutput},
+    {"tTarselLineFilterPrimitive",     0, countLineFilters, poolLineFilter},
+};
+// clang-format on
+
+}  // namespace
+
 void tTarselSylvarDriver::createBoard(tStatus2& status) {
     board_ = tryMake<tBoard>(&status.code);
     if (board_ == nullptr)
         return;
-    board_->device = tryMake<tTarselSylvarDevice>(&status.code, *node_, deviceGUID_, status);
+    board_->device = tryMake<tTarselSylvarDevice>(&status.code, *node_, deviceGUID_, deviceInfo_, status);
     if (status.code < 0)
         return;
+    if (board_->device->frequencyOutput != nullptr)
+        board_->counters = tryMake<tTarselVCTCompositeContainer>(&status.code, *board_->device->bus, status);
     createRoutables(*board_, status);
     createPools(kCommonResources<tBoard>, *board_, status);
+    createPools(kTarselResources, *board_, status);
 }
 
 void tTarselSylvarDriver::createRoutables(tBoard& board, tStatus2& status) {
@@ -49,7 +90,8 @@ void tTarselSylvarDriver::registerRoutables(tStatus2& status) {
         routables = {.asic = board_->asicRoutable.get(),
                      .ai = board_->aiRoutable.get(),
                      .ao = board_->aoRoutable.get(),
-                     .pll = board_->pllRoutable.get()};
+                     .pll = board_->pllRoutable.get(),
+                     .counters = board_->counters != nullptr ? &board_->counters->routable : nullptr};
     const std::string_view terminalSets[] = {
         "AI",      descriptor.aoRecord != nullptr ? "AO" : "",
         "CTR0",    "CTR1",

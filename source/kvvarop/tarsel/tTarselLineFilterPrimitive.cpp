@@ -1,0 +1,26 @@
+#include "kvvarop/tarsel/tTarselLineFilterPrimitive.h"
+
+namespace nSylP100 {
+
+using namespace nSylRLP100;
+using namespace nSylRLP100::nTarsel;
+
+void tTarselLineFilterPrimitive::setLineFilter(u32 line, u32 filter, u32 group, tStatus2& status) {
+    if (status.code < 0 || group >= kLineGroups)
+        return;
+    if (line >= fitted_[group] || filter >= kFilters)
+        return raise(status, kStatusInconsistent);
+    constexpr u8 kWidth = 2;
+    const tField field{kPFIFilter, static_cast<u8>(kWidth * line), kWidth};
+    const tGroupGuard guard(map_, kPFIGroup, &status);
+    pending_[group] = (pending_[group] & ~field.mask()) | field.place(filter);
+}
+
+void tTarselLineFilterPrimitive::apply(tStatus2& status) {
+    const tGroupGuard guard(map_, kPFIGroup, &status);
+    map_.writeRegister(kPFIFilter, pending_[kPFILines], &status);
+    map_.writeRegister(kXSYNFilter, pending_[kTriggerLines], &status);
+    map_.synchronize(&status);
+}
+
+}  // namespace nSylP100

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <array>
+
+#include "kvvarorlp/boards/boardDescriptor.h"
+#include "kvvarorlp/registers/tTarsel.h"
+
+namespace nSylP100 {
+
+// The glitch filters of the PFI and trigger lines. Tasks share it; each sets the lines that it has reserved.
+class tTarselLineFilterPrimitive {
+  public:
+    enum tLineGroup : u32 { kPFILines, kTriggerLines, kLineGroups };
+    static constexpr std::array<u32, kLineGroups> kLines{16, 8};
+    static constexpr u32 kFilters = 4;  // none, small, medium, large
+
+    tTarselLineFilterPrimitive(nSylRLP100::nTarsel::tTarsel& map, const nSylRLP100::tLineFilterRecord& record)
+        : map_(map), fitted_{record.pfiLineCount, record.triggerLineCount} {}
+
+    // Only stores. A line that the board cannot filter or an unknown filter gives -50150; other groups are
+    // ignored.
+    void setLineFilter(u32 line, u32 filter, u32 group, nKvDiag100::tStatus2& status);
+    void apply(nKvDiag100::tStatus2& status);
+
+  private:
+    nSylRLP100::nTarsel::tTarsel& map_;
+    const std::array<u32, kLineGroups> fitted_;
+    std::array<u32, kLineGroups> pending_{};  // as the registers want them; under the PFI group
+};
+
+}  // namespace nSylP100
