@@ -205,16 +205,16 @@ struct tAIFIFORecord {
 
 struct tAnalogTriggerRecord {
     enum tKind : u32 { kDAC = 0, kCoarseFineDACs = 1, kCode = 2 };
-    tKind kind;                                       // 0
-    u32 resolution;                                   // 1, bits of a threshold
-    bool hasExternalInput = false;                    // 2
-    tVoltageSpan externalRange = {};                  // 4 and 6
-    std::span<const std::string_view> sources = {};   // 8, terminals besides the channels
-    bool hasInvertedCodes = false;                    // 9, the code falls as the voltage rises
-    bool startsInverted = false;                      // 10
-    bool hasSymmetricRange = false;                   // 11
-    std::string_view supervisorName, chipExpertName;  // 12
-    u32 settlingTime = 0;                             // 13, microseconds after new thresholds, newer boards
+    tKind kind;                                         // 0
+    u32 resolution;                                     // 1, bits of a threshold
+    bool hasExternalInput = false;                      // 2
+    tVoltageSpan externalRange = {};                    // 4 and 6
+    std::span<const std::u16string_view> sources = {};  // 8, terminals besides the channels
+    bool hasInvertedCodes = false;                      // 9, the code falls as the voltage rises
+    bool startsInverted = false;                        // 10
+    bool hasSymmetricRange = false;                     // 11
+    std::string_view supervisorName, chipExpertName;    // 12
+    u32 settlingTime = 0;                               // 13, microseconds after new thresholds, newer boards
 };
 
 struct tAIClassNames {

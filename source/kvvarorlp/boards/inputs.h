@@ -1,6 +1,7 @@
 #pragma once
 
 #include "kvvarorlp/boards/boardDescriptor.h"
+#include "kvvarorlp/boards/terminalNames.h"
 
 // Analog input of every model.
 namespace nSylRLP100::nBoards {
@@ -175,7 +176,7 @@ inline constexpr tAIFIFORecord kR754FIFO{.sizeInBytes = 0x7FFC};
 
 // ---- Analog triggers ----
 
-inline constexpr std::string_view kTriggerInput[] = {"PFI0"};
+inline constexpr std::u16string_view kTriggerInput[] = {nTerminal::kPFI[0]};
 
 constexpr tAnalogTriggerRecord makeQRTTrigger(tAnalogTriggerRecord::tKind kind, u32 resolution,
                                               bool hasInput) {
