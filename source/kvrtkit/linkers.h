@@ -1,5 +1,6 @@
 #pragma once
 
+#include <type_traits>
 #include <vector>
 
 #include "kvrtp/scheduler.h"
@@ -33,11 +34,11 @@ T* findSupervisor(nKvRt100::iPrimitiveSupervisorMap& map, u32 primitiveID, nKvDi
 enum class tLinkNeed { kRequired, kOptional };  // optional: the id may say that there is no supervisor
 
 // Fetches what another supervisor offers and hands it to a client, usually the own primitive.
-template <class Client, class Supervisor, class Offer>
+template <class Client, class Supervisor, class Offer, class Setter = void (Client::*)(Offer)>
 class tSingularLinker : public iLinker {
   public:
     using tGetter = Offer (Supervisor::*)(nKvDiag100::tStatus2&);
-    using tSetter = void (Client::*)(Offer);
+    using tSetter = Setter;
 
     // `supervisorID` and `client` are read at each step; `nothing` is what the client gets at the end.
     tSingularLinker(const u32& supervisorID, Client* const& client, tGetter getter, tSetter setter,
@@ -60,17 +61,24 @@ class tSingularLinker : public iLinker {
             return raise(status, kStatusObjectMissing, {"tSingularLinker", 95});
         const Offer offer = (supervisor_->*getter_)(status);
         if (status.code >= 0)
-            (client_->*setter_)(offer);
+            hand(offer, status);
     }
     void unlinkResource(nKvDiag100::tStatus2& status) override {
         if (client_ != nullptr)
-            (client_->*setter_)(nothing_);
+            runMerged(status, [this](nKvDiag100::tStatus2& own) { hand(nothing_, own); });
         else
             raise(status, kStatusObjectMissing, {"tSingularLinker", 114});
     }
     void unlink(nKvDiag100::tStatus2&) override { supervisor_ = nullptr; }
 
   private:
+    void hand(Offer offer, nKvDiag100::tStatus2& status) {
+        if constexpr (std::is_invocable_v<Setter, Client&, Offer>)
+            (client_->*setter_)(offer);
+        else
+            (client_->*setter_)(offer, status);
+    }
+
     const u32& supervisorID_;
     Client* const& client_;
     const tGetter getter_;
@@ -79,6 +87,11 @@ class tSingularLinker : public iLinker {
     const tLinkNeed need_;
     Supervisor* supervisor_ = nullptr;
 };
+
+// The same for a client that may refuse what it is offered.
+template <class Client, class Supervisor, class Offer>
+using tRefusableLinker =
+    tSingularLinker<Client, Supervisor, Offer, void (Client::*)(Offer, nKvDiag100::tStatus2&)>;
 
 // Lets a timed loop, if there is one, hear of the client's scans.
 template <class Client>

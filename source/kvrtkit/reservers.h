@@ -37,32 +37,10 @@ Primitive* reserveTyped(const nKvRt100::iResourceIdentifier& identifier, nKvRt10
     return nullptr;
 }
 
-// Holds the primitive that a supervisor's settings name.
+// The reserver of a supervisor's own primitive.
 template <class Primitive>
-class tSingularReserver : public iReserver {
+class tPrimitiveHolder : public iReserver {
   public:
-    // Both are read at each reserve, the identifier with all that is chained behind it: lines, filters.
-    tSingularReserver(const nKvRt100::tGeneralIdentifier& identifier,
-                      nKvRt100::iRuntimeFacade* const& runtime)
-        : wanted_(identifier), runtime_(runtime) {}
-
-    void reserve(nKvDiag100::tStatus2& status) override {
-        if (primitive_ != nullptr)
-            return raise(status, kStatusHeldByOther);
-        // The settings may name another primitive before this one is given back.
-        held_ = nKvRt100::tKeptChain(&wanted_, status);
-        if (status.code >= 0)
-            setPrimitive(reserveTyped<Primitive>(*held_.getFirst(), runtime_, status));
-    }
-    void release(nKvDiag100::tStatus2& status) override {
-        if (primitive_ == nullptr)
-            return;
-        setPrimitive(nullptr);
-        nSylRLP100::runMerged(status, [this](auto& own) {
-            nKvRt100::tResourcePool::instance(own)->releaseResource(*held_.getFirst(), runtime_, own);
-        });
-    }
-
     // Null while nothing is reserved. For the supervisor's own operations and whoever links to it.
     Primitive* const& get() const { return primitive_; }
 
@@ -74,17 +52,47 @@ class tSingularReserver : public iReserver {
             use(*primitive_);
     }
 
-  private:
+  protected:
     void setPrimitive(Primitive* primitive) {
         const std::lock_guard lock(mutex_);
         primitive_ = primitive;
     }
 
+  private:
+    std::mutex mutex_;
+    Primitive* primitive_ = nullptr;
+};
+
+// Holds the primitive that a supervisor's settings name.
+template <class Primitive>
+class tSingularReserver : public tPrimitiveHolder<Primitive> {
+  public:
+    // Both are read at each reserve, the identifier with all that is chained behind it: lines, filters.
+    tSingularReserver(const nKvRt100::tGeneralIdentifier& identifier,
+                      nKvRt100::iRuntimeFacade* const& runtime)
+        : wanted_(identifier), runtime_(runtime) {}
+
+    void reserve(nKvDiag100::tStatus2& status) override {
+        if (this->get() != nullptr)
+            return raise(status, kStatusHeldByOther);
+        // The settings may name another primitive before this one is given back.
+        held_ = nKvRt100::tKeptChain(&wanted_, status);
+        if (status.code >= 0)
+            this->setPrimitive(reserveTyped<Primitive>(*held_.getFirst(), runtime_, status));
+    }
+    void release(nKvDiag100::tStatus2& status) override {
+        if (this->get() == nullptr)
+            return;
+        this->setPrimitive(nullptr);
+        nSylRLP100::runMerged(status, [this](auto& own) {
+            nKvRt100::tResourcePool::instance(own)->releaseResource(*held_.getFirst(), runtime_, own);
+        });
+    }
+
+  private:
     const nKvRt100::tGeneralIdentifier& wanted_;
     nKvRt100::iRuntimeFacade* const& runtime_;
     nKvRt100::tKeptChain held_;
-    std::mutex mutex_;
-    Primitive* primitive_ = nullptr;
 };
 
 // Reserves its members in their order or, after an error, none of them; releases them in reverse.

@@ -1,3 +1,4 @@
+#include "kvvaror/aoRefactor/writerSupervisors.h"
 #include "kvvaror/routables/iTarselRoutableRegistrar.h"
 #include "kvvaror/supervisors/signalSupervisors.h"
 #include "kvvaror/supervisors/tBaseAIDMATapSupervisor.h"
@@ -17,6 +18,22 @@ tClassRows registerSupervisorClasses() {
         KV_CLASS(nSylR100::tBaseAISubsystemSupervisor),
         KV_CLASS(nSylR100::tBaseAITimingControllerSupervisor),
         KV_CLASS(nSylR100::tBaseAIWFNSCSupervisor),
+        KV_ABSTRACT_CLASS(nSylR100::iAO_DACSupervisor),
+        KV_ABSTRACT_CLASS(nSylR100::iAO_DMAWriterFactory),
+        KV_ABSTRACT_CLASS(nSylR100::iAOImmedWriter),
+        KV_ABSTRACT_CLASS(nSylR100::iAOImmedWriterFactory),
+        KV_ABSTRACT_CLASS(nSylR100::iAOInterruptWriterFactory),
+        KV_ABSTRACT_CLASS(nSylR100::iAOTimingSupervisor),
+        KV_CLASS(nSylR100::tAO_DACSupervisor),
+        KV_CLASS(nSylR100::tAO_DMAWriterFactory),
+        KV_CLASS(nSylR100::tAO_DMAWriterSupervisor),
+        KV_CLASS(nSylR100::tAOImmedWriter),
+        KV_CLASS(nSylR100::tAOImmedWriterFactory),
+        KV_CLASS(nSylR100::tAOImmedWriterSupervisor),
+        KV_CLASS(nSylR100::tAOInterruptWriterFactory),
+        KV_CLASS(nSylR100::tAOInterruptWriterSupervisor),
+        KV_CLASS(nSylR100::tAOTimingSupervisor),
+        KV_CLASS(nSylR100::tAOWaitForNextSampleClockSupervisor),
         KV_CLASS(nSylR100::tTarselFREQOUTPrimitiveSupervisor),
         KV_ABSTRACT_CLASS(nSylR100::iTarselRoutableRegistrar),
         KV_CLASS(nSylR100::tTarselSylvarAIImmediateTapSupervisor),

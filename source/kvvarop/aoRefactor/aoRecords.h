@@ -7,13 +7,29 @@
 // The analog-output records that settings blocks carry and the primitives copy.
 namespace nSylP100 {
 
+// What a DAC takes as its reference or offset.
+enum tDACSource : i32 {
+    kDACSource10V,
+    kDACSource5V,
+    kDACSourceExternal,
+    kDACSourceAPFI0,
+    kDACSourceAPFI1,
+    kDACSource2V,
+    kDACSource1V,
+    kDACSourceGround,
+    kDACSourceAO0,
+    kDACSourceAO1,
+    kDACSourceAO2,
+    kDACSourceAO3,
+};
+
 struct tAODACChannelRecord {
     u32 channel = 0;
     i32 updateMode = 0;  // 0 at once, 1 and 2 with the update clock
     i32 polarity = 1;    // 0 unipolar, 1 bipolar
     i32 reserved = 0;
-    i32 referenceSource = 0;
-    i32 offsetSource = 7;  // ground
+    i32 referenceSource = kDACSource10V;
+    i32 offsetSource = kDACSourceGround;
 
     static auto listFields(auto& r) {
         return nKvBroker100::fields(r.channel, r.updateMode, r.polarity, r.reserved, r.referenceSource,

@@ -18,6 +18,8 @@ tTarselSylvarDevice::tTarselSylvarDevice(iDevice& node, const nKvBroker100::tGUI
     ai = tryMake<tTarselSylvarAISubsystem>(&status.code, *descriptor, *bus, status);
     bus->getMap()->setField(kBoardClockEnable1, 1, &status);
     bus->getMap()->writeField(kBoardClockEnable2, 1, &status);
+    if (descriptor->aoRecord != nullptr)
+        ao = tryMake<tTarselAORefactorSubsystem>(&status.code, *descriptor, *bus, status);
     if (tStatus2 miss; nSylRLP100::findCounterDeviceDescriptor(descriptor->productID, miss) != nullptr)
         frequencyOutput = tryMake<tTarselFREQOUTPrimitive>(&status.code, *bus->getMap(), info, status);
     createLineFilters(status);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "kvvarop/ai/tBaseAISubsystem.h"
+#include "kvvarop/aoRefactor/aoInterfaces.h"
 #include "kvvarop/tBaseAnalogTriggerPrimitive.h"
 #include "kvvaror/driver/tBaseDriver.h"
 #include "kvvaror/pools/tPool.h"
@@ -52,6 +53,30 @@ constexpr tResourceRow<Board> kCommonResources[] = {
     {"AITimingController", 0, one, poolAI<&nSylP100::tBaseAISubsystem::engine>},
     {"AIWFNSCPrimitive",   0, one, poolAI<&nSylP100::tBaseAISubsystem::sampleClockWait>},
     {"AnalogTrigger",      0, countAnalogTriggers, poolAnalogTrigger},
+};
+// clang-format on
+
+template <class Board>
+u32 countOutputs(const Board& board) {
+    return board.device->descriptor->aoRecord->channelCount;
+}
+
+template <class Board>
+std::unique_ptr<nKvRt100::iResourcePool> poolDAC(Board& board, u32 channel, nKvDiag100::tStatus2& status) {
+    return makePool(board.device->ao->getDAC(channel, status), status);
+}
+
+template <class Board>
+std::unique_ptr<nKvRt100::iResourcePool> poolAOTiming(Board& board, u32, nKvDiag100::tStatus2& status) {
+    return makePool(board.device->ao->getTiming(status), status);
+}
+
+// Of a board with analog outputs.
+// clang-format off
+template <class Board>
+constexpr tResourceRow<Board> kAOResources[] = {
+    {"AODAC",    0, countOutputs, poolDAC},
+    {"AOTiming", 0, one,          poolAOTiming},
 };
 // clang-format on
 

@@ -3,8 +3,8 @@
 #include "kvvarop/aoRefactor/aoRecords.h"
 #include "kvvaror/settings/tSettingsBlock.h"
 
-// Analog output. The first members of a block go to the primitive or writer unchanged; the rest, from the
-// first supervisor id on, is for the supervisor alone.
+// Analog output. The record of a block goes to the primitive or writer unchanged; the rest is for the
+// supervisor alone.
 namespace nSylR100 {
 
 struct tAO_DACChannel {
@@ -21,9 +21,12 @@ struct tAO_DACSettings : tSettingsBlock<tAO_DACSettings> {
     static auto listFields(auto& r) { return fields(r.channels, r.auxWord); }
 };
 
-struct tAO_DMAWriterSettings : tSettingsBlock<tAO_DMAWriterSettings> {
+struct tAO_DMAWriterRecord {
     i32 isContinuous = 0;
     u32 useOnlyOnboardMemory = 0;
+};
+
+struct tAO_DMAWriterSettings : tSettingsBlock<tAO_DMAWriterSettings>, tAO_DMAWriterRecord {
     u32 dmaChannelSupervisorID = kNoPrimitiveID;
     u32 transferCoordinatorSupervisorID = kNoPrimitiveID;
     u32 timingSupervisorID = kNoPrimitiveID;
@@ -37,9 +40,12 @@ struct tAO_DMAWriterSettings : tSettingsBlock<tAO_DMAWriterSettings> {
     }
 };
 
-struct tAOImmedWriterSettings : tSettingsBlock<tAOImmedWriterSettings> {
+struct tAOImmedWriterRecord {
     u32 stride = 0;  // bytes between values in the caller's buffer
     u32 softwareUpdate = 0;
+};
+
+struct tAOImmedWriterSettings : tSettingsBlock<tAOImmedWriterSettings>, tAOImmedWriterRecord {
     u32 dacSupervisorID = kNoPrimitiveID;
     u32 timingSupervisorID = kNoPrimitiveID;
     std::string factoryClassName;
@@ -51,7 +57,7 @@ struct tAOImmedWriterSettings : tSettingsBlock<tAOImmedWriterSettings> {
     }
 };
 
-struct tAOInterruptWriterSettings : tSettingsBlock<tAOInterruptWriterSettings> {
+struct tAOInterruptWriterRecord {
     u64 totalBytes = 0;  // of a finite generation
     u32 refillBytes = 0;
     u32 altRefillBytes = 0;
@@ -60,6 +66,9 @@ struct tAOInterruptWriterSettings : tSettingsBlock<tAOInterruptWriterSettings> {
     u32 useOnlyOnboardMemory = 0;
     u32 prefillBytes = 0;
     u32 adaptiveRefill = 0;
+};
+
+struct tAOInterruptWriterSettings : tSettingsBlock<tAOInterruptWriterSettings>, tAOInterruptWriterRecord {
     u32 timingSupervisorID = kNoPrimitiveID;
     u32 outputBufferSupervisorID = kNoPrimitiveID;
     std::string factoryClassName;

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "kvvaror/supervisors/aiSupervisors.h"
-#include "kvvaror/supervisors/iWaitForNextSampleClockPrimitiveSupervisor.h"
+#include "kvvaror/supervisors/tSampleClockWaitSupervisor.h"
 
 namespace nSylR100 {
 
@@ -18,23 +18,22 @@ inline constexpr tSupervisorTraits<tBaseAIWFNSCPrimitive> kAIWFNSCTraits{
 // Keeps a loop of the application in step with the sample clock.
 class tBaseAIWFNSCSupervisor final
     : public tTrackedSupervisor<tBaseAIWFNSCPrimitive, tAIWFNSCSettings, kAIWFNSCTraits>,
-      public iWaitForNextSampleClockPrimitiveSupervisor {
+      public tSampleClockWaitSupervisor {
   public:
-    ~tBaseAIWFNSCSupervisor() override;
-
-    void waitForNextSampleClock(tStatus2& status) override;
+    ~tBaseAIWFNSCSupervisor() override { withdrawHandle(); }
 
   private:
     void applySettings(tBaseAIWFNSCPrimitive& primitive, tStatus2& status) override;
     bool controlOwn(u32 code, iControlParameterBlock* in, iControlParameterBlock* out,
-                    tStatus2& status) override;
+                    tStatus2& status) override {
+        return controlWait(code, in, out, status);
+    }
     void wakeWaiting(tBaseAIWFNSCPrimitive& primitive, tStatus2& status) override;
 
-    void checkWait(tStatus2& status) const;
-    void wait(tStatus2& status);
-    void handOutHandle(iControlParameterBlock* out, tStatus2& status);
-
-    u32 handle_ = 0;  // 0: nobody has asked for it
+    nKvRt100::iRuntimeFacade& getRuntime() override { return *runtime_; }
+    void setTimeout(u32 milliseconds, tStatus2& status) override;
+    void wait(tStatus2& status) override;
+    bool isWaitWanted(tStatus2& status) const;
 };
 
 }  // namespace nSylR100

@@ -8,21 +8,39 @@
 
 namespace nSylR100 {
 
+// What a supervisor does with a control code.
+enum class tControlOrder {
+    kOperationFirst,  // the primitive's operation, then the supervisor's own codes, then the refusal of
+                      // others
+    kOwnCodesFirst,   // its own codes, then the refusal, and only then the operation
+    kOperationOnly,   // other codes do nothing
+};
+
+// The primitive that an identifier in the settings names.
+template <class Primitive, auto kIdentifier>
+struct tPooledPrimitive : nKvRtkit100::tSingularReserver<Primitive> {
+    template <class Settings>
+    tPooledPrimitive(const Settings& settings, nKvRt100::iRuntimeFacade* const& runtime)
+        : nKvRtkit100::tSingularReserver<Primitive>(settings.*kIdentifier, runtime) {}
+};
+
 // What tells one supervisor from another besides its primitive and its settings.
 template <class Primitive>
 struct tSupervisorTraits {
     // Errors name the unit, and this line when a control code is refused.
     std::string_view unit;
-    i32 refusalLine;
+    i32 refusalLine = 0;
     // The standard control codes that are accepted, and what each of them does in any case.
     u32 capabilities = 0;
-    nKvRtkit100::tControlOperations<Primitive> operations;
+    nKvRtkit100::tControlOperations<Primitive> operations{};
+    tControlOrder order = tControlOrder::kOperationFirst;
 };
 
 // A supervisor that reserves one primitive, hands it its settings and runs control codes on it. Derived
 // classes add what else they reserve and link to `reservers_` and `linkers_`, and override the rest of what
-// they do.
-template <class Primitive, class Settings, const tSupervisorTraits<Primitive>& kTraits>
+// they do. The holder, which is made from the settings and the runtime, says where the primitive comes from.
+template <class Primitive, class Settings, const tSupervisorTraits<Primitive>& kTraits,
+          class Holder = tPooledPrimitive<Primitive, &Settings::primitiveId>>
 class tTrackedSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
   protected:
     using tStatus2 = nKvDiag100::tStatus2;
@@ -37,6 +55,7 @@ class tTrackedSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
             return;
         const tGuard guard(tracker_, nKvRtkit100::kSupTransitionInitialize, status);
         runtime_ = runtime;
+        findServices(status);
         deploy(settings, status);
     }
     void deploy(const nKvRt100::iPrimitiveSettings& settings, tStatus2& status) final {
@@ -45,7 +64,8 @@ class tTrackedSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
         const auto* const block = nKvBroker100::castTo<const Settings>(&settings);
         if (block == nullptr)
             return setCode(&status.code, kStatusWrongClass);
-        if (tryAllocate(&status.code, [&] { settings_ = *block; }))
+        checkSettings(*block, status);
+        if (status.code >= 0 && tryAllocate(&status.code, [&] { settings_ = *block; }))
             acceptSettings();
         if (getPrimitive() != nullptr && status.code >= 0)
             applySettings(*getPrimitive(), status);
@@ -85,16 +105,17 @@ class tTrackedSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
         const tGuard guard(tracker_, nKvRtkit100::kSupTransitionUnlink, status);
         linkers_.unlink(status);
     }
-    // The primitive's operation runs before the code can be refused.
     void control(u32 code, iControlParameterBlock* in, iControlParameterBlock* out, tStatus2& status) final {
         if (status.code < 0)
             return;
         const tGuard guard(tracker_, code, status);
         if (tracker_.canControl(code))
             isCancelled_ = false;
+        if (kTraits.order == tControlOrder::kOwnCodesFirst && controlOwnOrRefuse(code, in, out, status))
+            return;
         nKvRtkit100::tAutoController<Primitive>(kTraits.operations, code, getPrimitive(), tracker_, status);
-        if (status.code >= 0 && !controlOwn(code, in, out, status) && !tracker_.canControl(code))
-            raise(status, kStatusNotSupported, {kTraits.unit, kTraits.refusalLine});
+        if (kTraits.order == tControlOrder::kOperationFirst && status.code >= 0)
+            controlOwnOrRefuse(code, in, out, status);
     }
     void requestCancel(tStatus2& status) final {
         if (status.code < 0)
@@ -118,6 +139,10 @@ class tTrackedSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
   protected:
     Primitive* const& getPrimitive() const { return primitive_.get(); }
 
+    // Once, before the first settings: what the supervisor needs of its runtime.
+    virtual void findServices(tStatus2&) {}
+    // An error refuses these settings, and the old ones stay.
+    virtual void checkSettings(const Settings&, tStatus2&) {}
     // New settings have come; there may be no primitive yet.
     virtual void acceptSettings() {}
     // The primitive gets its settings: when it has been reserved, and when there are new ones.
@@ -137,12 +162,22 @@ class tTrackedSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
     Settings settings_;
     nKvRt100::iRuntimeFacade* runtime_ = nullptr;
     nKvRtkit100::tSupStateTracker tracker_;
-    nKvRtkit100::tSingularReserver<Primitive> primitive_{settings_.primitiveId, runtime_};
+    Holder primitive_{settings_, runtime_};
     nKvRtkit100::tMultiReserver reservers_{{&primitive_}};
     nKvRtkit100::tMultiLinker linkers_;
 
   private:
     using tGuard = nKvRtkit100::tSupStateGuard;
+
+    // False: it is a standard code that the supervisor accepts.
+    bool controlOwnOrRefuse(u32 code, iControlParameterBlock* in, iControlParameterBlock* out,
+                            tStatus2& status) {
+        if (controlOwn(code, in, out, status))
+            return true;
+        if (!tracker_.canControl(code))
+            raise(status, kStatusNotSupported, {kTraits.unit, kTraits.refusalLine});
+        return status.code < 0;
+    }
 
     std::atomic<bool> isCancelled_ = false;
 };

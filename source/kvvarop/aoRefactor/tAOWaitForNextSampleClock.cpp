@@ -1,0 +1,114 @@
+#include "kvvarop/aoRefactor/tAOWaitForNextSampleClock.h"
+
+#include <utility>
+
+namespace nSylP100 {
+
+using nKvDiag100::tStatus2;
+
+tAOWaitForNextSampleClock::tAOWaitForNextSampleClock(tStatus2& status)
+    : event_(syncOpen({.kind = kSyncEvent, .objectType = 44}, &status.code)) {}
+
+void tAOWaitForNextSampleClock::setTiming(iAOTiming* timing) {
+    nKvDiag100::runDropped([this](tStatus2& own) { uncommit(own); });
+    timing_ = timing;
+}
+
+void tAOWaitForNextSampleClock::setTimeout(u32 milliseconds, tStatus2& status) {
+    if (status.code >= 0)
+        timeout_ = milliseconds;
+}
+
+void tAOWaitForNextSampleClock::commit(tStatus2& status) {
+    if (timing_ == nullptr)
+        raise(status, kStatusObjectMissing);
+    if (status.code < 0)
+        return;
+    if (settings_.pollingMode != 0)
+        return uncommit(status);
+    timing_->attachUpdateHandler(*this, status);
+    isAttached_ = status.code >= 0;
+    reloadValue_ = timing_->getUpdateCounterReload(status);
+}
+
+void tAOWaitForNextSampleClock::arm(tStatus2& status) {
+    if (status.code < 0)
+        return;
+    waitCount_ = 0;
+    isCancelled_ = false;
+}
+
+void tAOWaitForNextSampleClock::uncommit(tStatus2& status) {
+    if (std::exchange(isAttached_, false))
+        timing_->detachUpdateHandler(status);
+}
+
+void tAOWaitForNextSampleClock::cancel() {
+    isCancelled_ = true;
+    event_->signal(nullptr);
+}
+
+u32 tAOWaitForNextSampleClock::onUpdate() {
+    event_->signal(nullptr);
+    return kHandled;
+}
+
+void tAOWaitForNextSampleClock::wait(tStatus2& status) {
+    if (timing_ == nullptr)
+        raise(status, kStatusObjectMissing);
+    if (status.code < 0)
+        return;
+    ++waitCount_;
+    if (isAttached_)
+        waitForEvent(status);
+    else
+        poll(status);
+}
+
+// The update counter falls by one with each update: more than that since the wait before is a missed one.
+void tAOWaitForNextSampleClock::waitForEvent(tStatus2& status) {
+    if (waitCount_ == 1)
+        timing_->enableUpdateInterrupt(status);
+    event_->reset(nullptr);  // may take a cancel's signal along, so the flag comes after it
+    checkOutcome(status.code >= 0 && !isCancelled_ && event_->wait(timeout_, nullptr) != 0, status);
+    if (status.code < 0)
+        return;
+    const u32 count = timing_->readUpdateCounter(status);
+    if (waitCount_ > settings_.exemptWaits && lastCount_ != (count != reloadValue_ ? count + 1 : 0))
+        reportLate(status);
+    if (status.code >= 0)
+        lastCount_ = count;
+}
+
+void tAOWaitForNextSampleClock::poll(tStatus2& status) {
+    if (waitCount_ > settings_.exemptWaits && timing_->isUpdatePending(status))
+        reportLate(status);
+    if (status.code < 0)
+        return;
+    timing_->acknowledgeUpdate(status);
+    deadline_.reset();
+    deadline_.setTimeout(timeout_, kMilliseconds, &status.code);
+    deadline_.startIfFinite(&status.code);
+    // The last look comes after the time is over: a thread that was held up sees no time-out that never was.
+    bool hasCome = false;
+    for (bool isOver = false; !hasCome && !isOver && !isCancelled_ && status.code >= 0;) {
+        isOver = deadline_.isExpired(&status.code);
+        hasCome = timing_->isUpdatePending(status);
+    }
+    timing_->acknowledgeUpdate(status);
+    checkOutcome(hasCome, status);
+}
+
+void tAOWaitForNextSampleClock::checkOutcome(bool hasCome, tStatus2& status) const {
+    if (isCancelled_)
+        raise(status, kStatusWaitCancelled);
+    else if (!hasCome)
+        raise(status, kStatusTimeout);
+}
+
+void tAOWaitForNextSampleClock::reportLate(tStatus2& status) const {
+    status.code = nKvDiag100::mergeStatusCode(
+        status.code, settings_.lateIsWarning != 0 ? i32{kWarningClockMissed} : i32{kStatusClockMissed});
+}
+
+}  // namespace nSylP100

@@ -1,0 +1,34 @@
+#include "kvvarop/aoRefactor/tAO_DACArray.h"
+
+#include "kvdiagp/steps.h"
+
+namespace nSylP100 {
+
+using nKvDiag100::tStatus2;
+
+void tAO_DACArray::commit(tStatus2& status) {
+    if (hasDACs(status))
+        runInOrder(
+            dacs.size(), status, [this](std::size_t i, tStatus2& given) { dacs[i]->commit(given); },
+            [this](std::size_t i, tStatus2& own) { dacs[i]->uncommit(own); });
+}
+
+void tAO_DACArray::uncommit(tStatus2& status) {
+    if (!hasDACs(status))
+        return;
+    for (iAO_DAC* const dac : dacs)
+        runMerged(status, [dac](tStatus2& own) { dac->uncommit(own); });
+}
+
+void tAO_DACArray::setGlobalControl(bool on, tStatus2& status) {
+    if (hasDACs(status))
+        dacs.front()->setGlobalControl(on, status);
+}
+
+bool tAO_DACArray::hasDACs(tStatus2& status) const {
+    if (dacs.empty())
+        raise(status, kStatusObjectMissing);
+    return !dacs.empty();
+}
+
+}  // namespace nSylP100

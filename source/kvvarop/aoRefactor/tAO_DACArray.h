@@ -1,0 +1,22 @@
+#pragma once
+
+#include <vector>
+
+#include "kvvarop/aoRefactor/aoInterfaces.h"
+
+namespace nSylP100 {
+
+// The DACs of a task in the order of its channels, as one. Without any, each operation gives -50004.
+class tAO_DACArray {
+  public:
+    std::vector<iAO_DAC*> dacs;
+
+    void commit(nKvDiag100::tStatus2& status);  // all or, after an error, none
+    void uncommit(nKvDiag100::tStatus2& status);
+    void setGlobalControl(bool on, nKvDiag100::tStatus2& status);
+
+  private:
+    bool hasDACs(nKvDiag100::tStatus2& status) const;
+};
+
+}  // namespace nSylP100

@@ -1,0 +1,76 @@
+#include "kvvaror/aoRefactor/tAO_DMAWriter.h"
+
+#include "kvdiagp/statusHelpers.h"
+
+namespace nSylR100 {
+
+using nKvDiag100::tStatus2;
+
+tAO_DMAWriter::tAO_DMAWriter(tStatus2& status)
+    : tBaseAOBufferedWriter("tAO_DMAWriter", status),
+      transferComplete_(syncOpen({.kind = kSyncEvent, .objectType = 12}, &status.code)) {}
+
+void tAO_DMAWriter::setDMAChannelNumber(u32 number, tStatus2& status) {
+    if (timing_ == nullptr)
+        raise(status, kStatusObjectMissing);
+    else if (number == nSylP100::iAO_FIFO::kNoChannel)
+        timing_->getFIFO().clearDMAChannel(status);
+    else
+        timing_->getFIFO().setDMAChannel(number, status);
+}
+
+void tAO_DMAWriter::setDMAChannel(iDMAChannel* channel) {
+    nKvDiag100::runDropped([this](tStatus2& own) { uncommit(own); });
+    channel_ = channel;
+}
+
+void tAO_DMAWriter::setTransferCoordinator(nKvBufD100::iDMATransferCoordinator* coordinator) {
+    nKvDiag100::runDropped([this](tStatus2& own) { uncommit(own); });
+    coordinator_ = coordinator;
+}
+
+void tAO_DMAWriter::attach(tStatus2& status) {
+    if (channel_ == nullptr || coordinator_ == nullptr)
+        return raise(status, kStatusObjectMissing);
+    isOnboardOnly_ = settings_.useOnlyOnboardMemory != 0;
+    if (isOnboardOnly_)
+        channel_->registerObserver(kDMATransferComplete, *this, &status.code);
+}
+
+void tAO_DMAWriter::detach(tStatus2& status) {
+    if (std::exchange(isOnboardOnly_, false))
+        channel_->unregisterObserver(kDMATransferComplete, &status.code);
+}
+
+void tAO_DMAWriter::arm(tStatus2& status) {
+    if (!beginRun(settings_.isContinuous != 0, status))
+        return;
+    transferComplete_->reset(&status.code);
+    timing_->getFIFO().setRequestEnable(true, status);
+}
+
+void tAO_DMAWriter::start(tStatus2& status) {
+    constexpr u32 kFillMilliseconds = 10'000;
+    if (!isCommitted(status) || !isOnboardOnly_)
+        return;
+    if (transferComplete_->wait(kFillMilliseconds, nullptr) == 0)
+        raise(status, kStatusHardwareTimeout);
+    timing_->getFIFO().setRequestEnable(false, status);
+}
+
+void tAO_DMAWriter::disarm(tStatus2& status) {
+    if (timing_ != nullptr)
+        runMerged(status, [this](tStatus2& own) { timing_->getFIFO().setRequestEnable(false, own); });
+}
+
+// The channel counts the samples of one update as one.
+bool tAO_DMAWriter::hasDeliveredAll() {
+    tStatus2 dropped;
+    return isOnboardOnly_ || channel_->getTransferCount(nullptr) >= timing_->getTotalUpdates(dropped);
+}
+
+void tAO_DMAWriter::reportEnd(const tStatus2& finalStatus, tStatus2& status) {
+    coordinator_->reportEnd(finalStatus, status);
+}
+
+}  // namespace nSylR100

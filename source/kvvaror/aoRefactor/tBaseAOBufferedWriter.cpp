@@ -1,0 +1,132 @@
+#include "kvvaror/aoRefactor/tBaseAOBufferedWriter.h"
+
+#include <utility>
+
+#include "kvdiagp/statusHelpers.h"
+
+namespace nSylR100 {
+
+using nKvDiag100::tStatus2;
+using nSylP100::iAO_FIFO;
+
+tBaseAOBufferedWriter::tBaseAOBufferedWriter(std::string_view unit, tStatus2& status)
+    : unit_(unit), lock_(syncOpen({.kind = kSyncInterruptSafeLock}, &status.code)) {}
+
+// No handler stays with an engine that the writer leaves.
+void tBaseAOBufferedWriter::setTiming(nSylP100::iAOTiming* timing) {
+    nKvDiag100::runDropped([this](tStatus2& own) { uncommit(own); });
+    timing_ = timing;
+}
+
+void tBaseAOBufferedWriter::commit(tStatus2& status) {
+    if (timing_ == nullptr)
+        raise(status, kStatusObjectMissing, {unit_});
+    if (status.code < 0)
+        return;
+    uncommit(status);
+    isCommitted_ = true;
+    attach(status);
+    timing_->getFIFO().attachErrorHandler(*this, status);
+    timing_->setBufferCountHandler(*this, status);
+    undoOnError(status, [this](tStatus2& own) { uncommit(own); });
+}
+
+void tBaseAOBufferedWriter::uncommit(tStatus2& status) {
+    if (!std::exchange(isCommitted_, false))
+        return;
+    runMerged(status, [this](tStatus2& own) { timing_->clearBufferCountHandler(own); });
+    runMerged(status, [this](tStatus2& own) { timing_->getFIFO().detachErrorHandler(own); });
+    runMerged(status, [this](tStatus2& own) { detach(own); });
+}
+
+bool tBaseAOBufferedWriter::isCommitted(tStatus2& status) const {
+    if (!isCommitted_)
+        raise(status, kStatusObjectMissing, {unit_});
+    return status.code >= 0;
+}
+
+bool tBaseAOBufferedWriter::beginRun(bool isContinuous, tStatus2& status) {
+    if (!isCommitted(status))
+        return false;
+    const tSyncGuard guard(lock_.get(), kWaitForever, &status.code);
+    isContinuous_ = isContinuous;
+    hasEnded_ = false;
+    error_ = 0;
+    isReported_ = false;
+    return status.code >= 0;
+}
+
+void tBaseAOBufferedWriter::stop(tStatus2& status) {
+    if (!isCommitted_)
+        return;
+    haltRefill();
+    runMerged(status, [this](tStatus2& own) {
+        const tSyncGuard guard(lock_.get(), kWaitForever, &own.code);
+        if (isReported_)
+            return;
+        const bool isCutOff = !isContinuous_ && !checkTerminalCount() && error_ == 0;
+        report(isCutOff, own);
+        if (isCutOff)  // no event carries a warning, and a stopped stream takes writes for the next run
+            raise(own, kWarningStoppedEarly, {unit_});
+    });
+}
+
+// ---- At interrupt level
+
+// The last update of a finite run fetches from an empty FIFO like every other: that is no error.
+u32 tBaseAOBufferedWriter::onError(iAO_FIFO::tErrorKind kind) {
+    tStatus2 dropped;
+    haltRefill();
+    timing_->stop(dropped);
+    if (kind != iAO_FIFO::kFIFOError)
+        recordError(kStatusDACOverrun);
+    else if (!checkTerminalCount())
+        recordError(timing_->getFIFO().isEmpty(dropped) ? kStatusFIFOUnderflow : kStatusDACOverrun);
+    hasEnded_ = true;
+    return nSylP100::kHandledAndDeferred;
+}
+
+u32 tBaseAOBufferedWriter::onTerminalCount() {
+    if (!checkTerminalCount())
+        return nSylP100::kHandled;
+    hasEnded_ = true;
+    return nSylP100::kHandledAndDeferred;
+}
+
+// Whether a finite run has made all its updates. The counters go on without samples, so an underflow whose
+// interrupt comes late looks like that of the last update, but for the samples that never went out.
+bool tBaseAOBufferedWriter::checkTerminalCount() {
+    tStatus2 dropped;
+    if (isContinuous_ ||
+        !(timing_->isBufferCountTCActive(dropped) || timing_->hasBufferCountTerminated(dropped)))
+        return false;
+    if (!hasDeliveredAll())
+        recordError(kStatusFIFOUnderflow);
+    return true;
+}
+
+void tBaseAOBufferedWriter::recordError(i32 code) {
+    i32 none = 0;
+    error_.compare_exchange_strong(none, code);
+}
+
+// ---- The report
+
+// The deferred stage of a run that was stopped meanwhile may come when the next one is armed.
+void tBaseAOBufferedWriter::reportIfEnded() {
+    tStatus2 dropped;
+    const tSyncGuard guard(lock_.get(), kWaitForever, nullptr);
+    if (hasEnded_ && !isReported_)
+        report(false, dropped);
+}
+
+void tBaseAOBufferedWriter::report(bool isCutOff, tStatus2& status) {
+    tStatus2 finalStatus;
+    raise(finalStatus, error_, {unit_});
+    if (isCutOff)
+        raise(finalStatus, kWarningStoppedEarly, {unit_});
+    reportEnd(finalStatus, status);
+    isReported_ = true;
+}
+
+}  // namespace nSylR100

@@ -1,0 +1,61 @@
+#pragma once
+
+#include <atomic>
+
+#include "kvhostp/iSync.h"
+#include "kvvarop/aoRefactor/aoInterfaces.h"
+
+namespace nSylR100 {
+
+// What the writers of buffered output share: they find out how a run has ended, and report it once. The end
+// is the terminal count, an error of the board, or the task's stop, whichever comes first.
+class tBaseAOBufferedWriter : private nSylP100::iAO_FIFO::iAOErrorHandler,
+                              private nSylP100::iAO_BC_TCHandler {
+  public:
+    ~tBaseAOBufferedWriter() override = default;
+
+    void setTiming(nSylP100::iAOTiming* timing);
+
+    void commit(nKvDiag100::tStatus2& status);
+    void stop(nKvDiag100::tStatus2& status);
+    void uncommit(nKvDiag100::tStatus2& status);
+
+  protected:
+    tBaseAOBufferedWriter(std::string_view unit, nKvDiag100::tStatus2& status);
+
+    // For the arm: nothing of the run before is left. False, with an error, for a writer that is not
+    // committed.
+    bool beginRun(bool isContinuous, nKvDiag100::tStatus2& status);
+    bool isCommitted(nKvDiag100::tStatus2& status) const;
+    void recordError(i32 code);  // at every level; the first of a run counts
+
+    nSylP100::iAOTiming* timing_ = nullptr;
+
+  private:
+    // What a kind of writer adds to commit and uncommit. An attach that has failed is detached too.
+    virtual void attach(nKvDiag100::tStatus2& status) = 0;
+    virtual void detach(nKvDiag100::tStatus2& status) = 0;
+    virtual void haltRefill() {}  // at every level
+    // At the terminal count, at every level: whether the FIFO has got the samples of all updates.
+    virtual bool hasDeliveredAll() = 0;
+    virtual void reportEnd(const nKvDiag100::tStatus2& finalStatus, nKvDiag100::tStatus2& status) = 0;
+
+    u32 onError(nSylP100::iAO_FIFO::tErrorKind kind) final;
+    u32 onTerminalCount() final;
+    void onErrorDeferred() final { reportIfEnded(); }
+    void onTerminalCountDeferred() final { reportIfEnded(); }
+
+    bool checkTerminalCount();
+    void reportIfEnded();
+    void report(bool isCutOff, nKvDiag100::tStatus2& status);
+
+    const std::string_view unit_;
+    bool isCommitted_ = false;
+    std::atomic<bool> isContinuous_ = false;  // these three: of the run
+    std::atomic<bool> hasEnded_ = false;
+    std::atomic<i32> error_ = 0;
+    tSyncPointer lock_;  // guards the report
+    bool isReported_ = true;
+};
+
+}  // namespace nSylR100
