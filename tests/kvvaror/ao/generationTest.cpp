@@ -1,0 +1,293 @@
+#include "kvbufp/streamSupervisors.h"
+#include "kvroute2p/routing.h"
+#include "tOutputBoard.h"
+
+namespace nSylR100 {
+namespace {
+
+using nSimulation::tFault;
+using nSimulation::tLines;
+
+void expectWholeRun(tOutputBoard& board, tAOTask& task) {
+    EXPECT_EQ(task.start(), 0);
+    EXPECT_EQ(task.takeDoneEvents(), tCodes{0});
+    EXPECT_EQ(task.stop(), 0);
+    EXPECT_EQ(task.countUpdates(), task.plan.updates);
+    EXPECT_EQ(task.checkRamp(board->takeUpdates()), task.plan.updates);
+    EXPECT_EQ(task.takeDoneEvents(1), tCodes{});
+}
+
+TEST(Generation, AFiniteRunPutsEveryCodeInItsPlace) {
+    for (const tModel model : {tModel::kR754, tModel::kR784}) {
+        tOutputBoard board(model);
+        const std::vector<u32> channels =
+            model == tModel::kR754 ? std::vector<u32>{1, 0} : std::vector<u32>{3, 0, 2};
+        for (const auto& [way, condition] :
+             {std::pair{kByDMA, 2u}, {kByInterrupt, 0u}, {kByInterrupt, 1u}, {kByInterrupt, 2u}})
+            for (const u32 updates : {20'000u, 2u, 13u}) {
+                SCOPED_TRACE(testing::Message()
+                             << channels.size() << " x " << updates << ", way " << way << ", " << condition);
+                tAOTask task(kDevice,
+                             {.way = way, .channels = channels, .updates = updates, .condition = condition});
+                if (updates == 13) {
+                    task.timing.timingRecord.firstBufferUpdates = 3;
+                    task.timing.timingRecord.laterBufferUpdates = 5;
+                    task.timing.timingRecord.buffers = 3;
+                }
+                prepare(task, updates);
+                expectWholeRun(board, task);
+            }
+    }
+}
+
+TEST(Generation, TenSamplesComeAgainAndAgain) {
+    tOutputBoard board;
+    for (const tAOTask::tWay way : kBufferedWays)
+        for (const bool isOnboardOnly : {false, true}) {
+            tAOTask task(
+                kDevice,
+                {.way = way, .bufferSize = 10, .isRegenerating = true, .isOnboardOnly = isOnboardOnly});
+            prepare(task, 10);
+            for (u32 run = 0; run < 2; ++run) {
+                EXPECT_EQ(task.start(), 0);
+                board->setLogging(isOnboardOnly);
+                board.time.advance(150 * kMillisecond + 33 * kMicrosecond);
+                EXPECT_EQ(board->takeLog().size(), 0u);
+                board->setLogging(false);
+                EXPECT_EQ(task.stop(), 0);
+                EXPECT_GT(task.countUpdates(), 15'000u);
+                EXPECT_EQ(task.checkRamp(board->takeUpdates(), 10), task.countUpdates());
+                EXPECT_EQ(task.takeDoneEvents(), tCodes{0});
+            }
+            tStatus2 status;
+            auto* const stream = nKvBroker100::castTo<nKvBufR100::tBufferOutputStreamUserModeSupervisor>(
+                task.runtime->getPrimitiveSupervisor(task.kStream, status));
+            EXPECT_EQ(stream->getSampleAggregatesProduced(status), task.countUpdates());
+        }
+}
+
+TEST(Generation, AWriterKeepsARunGoingAndHearsWhenItHasStoppedFeedingIt) {
+    tOutputBoard board;
+    for (const auto& [way, end] : {std::pair{kByDMA, -200016}, {kByInterrupt, -200290}}) {
+        tAOTask task(kDevice, {.way = way, .bufferSize = 20'000});
+        prepare(task, 20'000);
+        EXPECT_EQ(task.start(), 0);
+        tWorker([&] {
+            while (task.written < 100'000)
+                ASSERT_EQ(task.writeRamp(1000, 1000), 0);
+        }).waitForEnd();
+        EXPECT_EQ(task.takeDoneEvents(), tCodes{end});
+        EXPECT_EQ(task.writeRamp(1), end);
+        EXPECT_EQ(task.stop(), 0);
+        EXPECT_EQ(task.checkRamp(board->takeUpdates()), 100'000);
+        EXPECT_NEAR(board->getOutput(0), tAOTask::getCode(99'999, 0) * 20.2 / 65536, 1e-9);
+    }
+}
+
+TEST(Generation, EveryEndIsReportedOnceAndTheNextRunIsClean) {
+    tOutputBoard board(tModel::kR754, 10 * kMicrosecond);  // a stuck bit is polled for a second
+    for (const tAOTask::tWay way : kBufferedWays) {
+        tAOTask task(kDevice, {.way = way, .channels = {1, 0}, .updates = 1000, .interval = 20'000});
+        prepare(task, 1000);
+
+        EXPECT_EQ(task.start(), 0);
+        board.time.advance(399'500 * kMicrosecond);
+        EXPECT_EQ(task.countUpdates(), 400u);
+        EXPECT_EQ(task.stop(), 200010);
+        EXPECT_EQ(task.stop(), 0);
+        EXPECT_EQ(task.countUpdates(), 400u);
+        EXPECT_EQ(task.takeDoneEvents(), tCodes{0});
+        EXPECT_EQ(task.checkRamp(board->takeUpdates()), 400);
+        expectWholeRun(board, task);
+
+        EXPECT_EQ(task.start(), 0);
+        board.time.advance(4'500 * kMicrosecond);
+        board->force(tFault::kAOFurtherError);
+        EXPECT_EQ(task.takeDoneEvents(), tCodes{-200018});
+        EXPECT_EQ(task.stop(), 0);
+        EXPECT_EQ(task.checkRamp(board->takeUpdates()), 5);
+        expectWholeRun(board, task);
+
+        board->hold(0x13A, true);
+        EXPECT_EQ(task.start(), -200474);
+        board->hold(0x13A, false);
+        EXPECT_EQ(task.stop(), 200010);
+        EXPECT_EQ(task.takeDoneEvents(), tCodes{0});
+        expectWholeRun(board, task);
+    }
+}
+
+TEST(Generation, ARunWithoutSamplesOrRefillIsNoSuccess) {
+    tOutputBoard board;
+    for (const tAOTask::tWay way : kBufferedWays) {
+        tAOTask task(kDevice, {.way = way, .updates = 10});
+        prepare(task);
+        EXPECT_EQ(task.start(), -200016);
+    }
+    struct tCase {
+        u32 refillBytes, limit;
+        i32 end;
+    };
+    for (const tCase each : {tCase{0, 100'000, -200290}, {2000, 100, -200322}}) {
+        tAOTask task(kDevice, {.way = kByInterrupt, .updates = 20'000});
+        task.interruptWriter.refillBytes = each.refillBytes;
+        task.interruptWriter.maxBytesPerInterrupt = each.limit;
+        prepare(task, 20'000);
+        EXPECT_EQ(task.start(), 0);
+        EXPECT_EQ(task.takeDoneEvents(), tCodes{each.end});
+    }
+}
+
+// The updates without samples come by hand, so that the board tells of underflow and terminal count together.
+TEST(Generation, AnUnderflowIsNotTakenForThatOfTheLastUpdate) {
+    tOutputBoard board;
+    tAOTask task(kDevice, {.way = kByDMA, .updates = 10, .interval = 20'000'000});
+    prepare(task, 5);
+    EXPECT_EQ(task.start(), 0);
+    board->clock(nSimulation::tClock::kAO, 10);
+    EXPECT_EQ(task.takeDoneEvents(), tCodes{-200016});
+}
+
+TEST(Generation, ARefusedCommitLeavesTheEngineUsable) {
+    tOutputBoard board;
+    tAOTask task(kDevice, {.way = kByDMA, .updates = 10});
+    const tAORefactorTimingSettings good = task.timing;
+    const auto expectRefusal = [&](i32 code) {
+        EXPECT_EQ(task.bringUp(), 0);
+        EXPECT_EQ(task.commit(), code);
+        task.timing = good;
+    };
+    task.timing.timingRecord.channels = {16};
+    expectRefusal(-50150);
+    task.timing.timingRecord.stopMode = 2;
+    expectRefusal(-50150);
+    task.timing.refuseCommit = 1;
+    expectRefusal(-201025);
+    prepare(task, 10);
+    EXPECT_EQ(task.control(task.kTiming, 5), -50256);
+    EXPECT_EQ(task.control(task.kWriter, 5), 0);
+    EXPECT_EQ(task.control(task.kTiming, 258), -50004);
+    expectWholeRun(board, task);
+}
+
+TEST(Generation, TheRateChangesBetweenTwoUpdates) {
+    tOutputBoard board;
+    tAOTask task(kDevice, {.way = kByDMA, .updates = 10, .interval = 20'000});
+    prepare(task, 10);
+    EXPECT_EQ(task.ask(task.kTiming, 257, 10'000), 0);
+    EXPECT_EQ(task.start(), 0);
+    board.time.advance(3'500 * kMicrosecond);
+    EXPECT_EQ(task.ask(task.kTiming, 257, 0), -50150);
+    EXPECT_EQ(task.ask(task.kTiming, 257, 10'000), 1);
+    EXPECT_EQ(task.ask(task.kTiming, 257, 5'000), -201261);
+    EXPECT_EQ(task.takeDoneEvents(), tCodes{0});
+    const auto updates = board->takeUpdates();
+    ASSERT_EQ(task.checkRamp(updates, 10, false), 10);
+    for (u32 i = 1; i < 10; ++i)
+        EXPECT_EQ(updates[i].time - updates[i - 1].time, (i <= 4 ? 1000 : 500) * kMicrosecond) << i;
+}
+
+// A run of ten updates at 1 kHz with a PFI line routed to one of the engine's terminals.
+std::vector<nSimulation::tUpdate> runWithRoute(const char* line, const char* terminal,
+                                               const std::function<void(tOutputBoard&)>& meanwhile) {
+    using nKvRoute210::tPoolOfRoutingPools;
+    tOutputBoard board;
+    tStatus2 status;
+    const u32 routes = tPoolOfRoutingPools::reserveRoutes(kDevice, {{line, terminal}}, {}, status);
+    tPoolOfRoutingPools::commitRoutes(routes, status);
+    board->setLine(tLines::kPFI, 3, true);
+    tAOTask task(kDevice, {.way = kByDMA, .updates = 10, .interval = 20'000});
+    prepare(task, 10);
+    EXPECT_EQ(task.start(), 0);
+    meanwhile(board);
+    EXPECT_EQ(task.takeDoneEvents(), tCodes{0});
+    tPoolOfRoutingPools::releaseRoutes(routes, status);
+    EXPECT_EQ(status.code, 0);
+    auto updates = board->takeUpdates();
+    EXPECT_EQ(task.checkRamp(updates, 10, false), 10);
+    updates.resize(10);
+    return updates;
+}
+
+TEST(Generation, LinesStartClockAndPauseIt) {
+    u64 edge = 0;
+    auto updates = runWithRoute("PFI1", "ao/StartTrigger", [&](tOutputBoard& board) {
+        board.time.advance(50 * kMillisecond);
+        edge = tPlatformClock::now();
+        board->setLine(tLines::kPFI, 1, true);
+    });
+    EXPECT_NEAR(updates[0].time, edge, kMicrosecond);
+
+    updates = runWithRoute("PFI2", "ao/SampleClock", [](tOutputBoard& board) {
+        for (u32 half = 0; half < 20; ++half) {
+            board.time.advance(5 * kMillisecond);
+            board->setLine(tLines::kPFI, 2, half % 2 == 0);
+        }
+    });
+    EXPECT_NEAR(updates[9].time - updates[0].time, 90 * kMillisecond, 10 * kMicrosecond);
+
+    updates = runWithRoute("PFI3", "ao/PauseTrigger", [](tOutputBoard& board) {
+        board.time.advance(4'500 * kMicrosecond);
+        board->setLine(tLines::kPFI, 3, false);
+        board.time.advance(10 * kMillisecond);
+        board->setLine(tLines::kPFI, 3, true);
+    });
+    EXPECT_NEAR(updates[9].time - updates[0].time, 19 * kMillisecond, kMicrosecond);
+}
+
+TEST(Generation, ACancelOrTheRemovalOfTheDeviceWakesTheWriterAndStopsTheBoard) {
+    for (const tAOTask::tWay way : kBufferedWays)
+        for (const bool isRemoved : {false, true}) {
+            tOutputBoard board;
+            tAOTask task(kDevice, {.way = way, .bufferSize = 20'000});
+            prepare(task, 20'000);
+            EXPECT_EQ(task.start(), 0);
+            tStatus2 status;
+            {
+                const tWorker application([&] { EXPECT_EQ(task.writeRamp(100'000, kWaitForever), -88709); });
+                board.time.advance(10 * kMillisecond);
+                if (isRemoved)
+                    EXPECT_EQ(board.rig.stop(), 0);
+                else
+                    task.runtime->requestCancel(status);
+            }
+            task.runtime->commitCancel(status);
+            EXPECT_EQ(status.code, 0);
+            EXPECT_GE(task.checkRamp(board->takeUpdates()), 1000);
+            board.time.advance(10 * kMillisecond);
+            EXPECT_EQ(board->takeUpdates().size(), 0u);
+        }
+}
+
+TEST(Generation, ADeviceMarkedAsSimulatedGoesThroughTheMotions) {
+    tDriverRig rig;
+    ASSERT_EQ(rig.start(), 0);
+    for (const tAOTask::tWay way : {kOnDemand, kAllAtOnce, kSinglePoint, kByDMA, kByInterrupt}) {
+        tAOTask task(kDevice, {.way = way, .bufferSize = 10, .isRegenerating = true});
+        task.timing.noRuntimeControl = 1;
+        prepare(task, 10);
+        EXPECT_EQ(task.start(), 0);
+        EXPECT_EQ(task.stop(), 0);
+        EXPECT_EQ(task.uncommit(), 0);
+    }
+}
+
+TEST(Generation, AnInputRunsBesideItAndNeitherLosesASample) {
+    tOutputBoard board;
+    board->setRamp(true);
+    for (const tAOTask::tWay way : kBufferedWays)
+        for (const tAITask::tWay inputWay : {tAITask::kByDMA, tAITask::kByInterrupt}) {
+            tAITask input(inputWay, 4, 3000);
+            tAOTask task(kDevice, {.way = way, .channels = {0, 1}, .updates = 20'000});
+            prepare(task, 20'000);
+            EXPECT_EQ(input.bringUp(), 0);
+            EXPECT_EQ(input.commit(), 0);
+            EXPECT_EQ(input.start(), 0);
+            expectWholeRun(board, task);
+            EXPECT_EQ(input.readRamp(3000), 3000u);
+            EXPECT_EQ(input.stop(), 0);
+        }
+}
+
+}  // namespace
+}  // namespace nSylR100

@@ -1,0 +1,183 @@
+#include "kvrtp/handles.h"
+#include "kvvaror/supervisors/iWaitForNextSampleClockPrimitiveSupervisor.h"
+#include "tOutputBoard.h"
+
+namespace nSylR100 {
+namespace {
+
+constexpr i16 kFiveVolts = 16222;
+
+TEST(OnDemand, AVoltageFollowsItsReferenceAndStaysUntilTheDriverGoes) {
+    tOutputBoard board;
+    EXPECT_EQ(board->getOutput(0), 0);
+    for (const auto& [reference, volts] : {std::pair{0, 5.00007}, {1, 2.50004}, {5, 1.00001}}) {
+        tAOTask task(kDevice, {});
+        task.dacs.channels[0].record.referenceSource = reference;
+        prepare(task);
+        EXPECT_EQ(task.write({1, kFiveVolts}), 0);
+        EXPECT_NEAR(board->getOutput(0), volts, 1e-5);
+        EXPECT_EQ(task.control(task.kDACs, 257), 0);
+        EXPECT_EQ(board->getOutput(0), 0);
+        EXPECT_EQ(task.control(task.kDACs, 258), 0);
+        EXPECT_EQ(task.stop(), 0);
+        EXPECT_EQ(task.takeDoneEvents(), tCodes{0});
+        EXPECT_EQ(task.uncommit(), 0);
+    }
+    EXPECT_NEAR(board->getOutput(0), 1.00001, 1e-5);
+    EXPECT_EQ(board->getOutput(1), 0);
+    EXPECT_EQ(board.rig.stop(), 0);
+    EXPECT_EQ(board->getOutput(0), 0);
+}
+
+TEST(OnDemand, ASoftwareUpdateChangesAllChannelsAtOneInstant) {
+    tOutputBoard board(tModel::kR784);
+    tAOTask task(kDevice, {.way = kAllAtOnce, .channels = {3, 0, 2}});
+    prepare(task, 2);
+    const auto updates = board->takeUpdates();
+    ASSERT_EQ(task.checkRamp(updates, 2, false), 2);
+    EXPECT_EQ(updates[0].time, updates[2].time);
+    EXPECT_LT(updates[2].time, updates[3].time);
+}
+
+TEST(OnDemand, TasksShareOutTheChannels) {
+    tOutputBoard board;
+    tAOTask second(kDevice, {.channels = {1}}), both(kDevice, {.channels = {0, 1}}), first(kDevice, {});
+    prepare(second);
+    EXPECT_EQ(both.bringUp(), -50103);
+    prepare(first);
+    EXPECT_EQ(first.write({kFiveVolts}), 0);
+    EXPECT_EQ(second.write({-kFiveVolts}), 0);
+    EXPECT_NEAR(board->getOutput(0), 5.00007, 1e-5);
+    EXPECT_NEAR(board->getOutput(1), -5.00007, 1e-5);
+    EXPECT_LT(board.rig.reserve("AODAC", 2), 0);
+}
+
+TEST(OnDemand, ARefusedChannelUncommitsThoseBeforeItAndChangesNoVoltage) {
+    struct tCase {
+        i32 reference, offset, code;
+    };
+    tOutputBoard board(tModel::kR784);
+    for (const tCase each :
+         {tCase{10, 7, -200153}, {2, 7, -200153}, {5, 0, -200269}, {5, 6, -200268}, {5, 10, -224604}}) {
+        tAOTask task(kDevice, {.way = kAllAtOnce, .channels = {0, 2}});
+        task.dacs.channels[1].record.referenceSource = each.reference;
+        task.dacs.channels[1].record.offsetSource = each.offset;
+        EXPECT_EQ(task.bringUp(), 0);
+        EXPECT_EQ(task.commit(), each.code);
+        EXPECT_EQ(task.write({kFiveVolts, kFiveVolts}), 0);
+        EXPECT_EQ(board->takeUpdates().size(), 0u);  // neither is timed
+        EXPECT_NEAR(board->getOutput(2), 5.00007, 1e-5);
+    }
+}
+
+TEST(OnDemand, OtherOutputsAsReferenceAndOffsetAreCountedWithoutTheOwn) {
+    tOutputBoard board(tModel::kR784);
+    tAOTask task(kDevice, {.channels = {2}});
+    task.dacs.channels[0].record.referenceSource = 11;
+    task.dacs.channels[0].record.offsetSource = 9;
+    EXPECT_EQ(task.bringUp(), 0);
+    board->setLogging(true);
+    EXPECT_EQ(task.commit(), 0);
+    const auto log = board->takeLog();
+    ASSERT_FALSE(log.empty());
+    EXPECT_EQ(log.back().offset, 0xCBu);
+    EXPECT_EQ(log.back().value, 0x80u | 6 << 3 | 5);
+}
+
+TEST(OnDemand, WhatMakesNoSenseIsRefused) {
+    tOutputBoard board;
+    for (const char* const factory : {"nSylR100::tNoFactory", "nSylR100::tAO_DMAWriterFactory"}) {
+        tAOTask task(kDevice, {});
+        task.immediateWriter.factoryClassName = factory;
+        const i32 code = task.bringUp();
+        EXPECT_TRUE(factory[11] == 'N' ? code < 0 : code == -89000) << code;
+        EXPECT_EQ(board.rig.reserve("AODAC"), 0);
+    }
+    tAOTask task(kDevice, {});
+    task.immediateWriter.stride = 1;
+    tStatus2 status;
+    EXPECT_EQ(task.apply(), 0);
+    EXPECT_EQ(task.control(task.kDACs, 1), -50004);
+    task.runtime->reserve(status);
+    EXPECT_EQ(task.write({1}), -50004);
+    task.runtime->link(status);
+    EXPECT_EQ(task.write({1}), -50150);
+    EXPECT_EQ(task.control(task.kDACs, 2), -50256);
+    EXPECT_EQ(task.control(task.kWriter, 1), -50256);
+
+    nKvRt100::iPrimitiveSupervisor& dacs = *task.runtime->getPrimitiveSupervisor(task.kDACs, status);
+    task.dacs.channels[0].identifier.setNumber(1, status);
+    dacs.deploy(task.dacs, status);
+    EXPECT_EQ(std::exchange(status, {}).code, -50150);
+    dacs.deploy(task.timing, status);
+    EXPECT_EQ(status.code, -89000);
+}
+
+// ---- One value for each clock
+
+class SinglePoint : public testing::TestWithParam<i32> {
+  protected:
+    SinglePoint() { task.clockWait.wfnscRecord.pollingMode = GetParam(); }
+    i32 wait() { return task.control(task.kClockWait, 400); }
+
+    tOutputBoard board;
+    tAOTask task{kDevice, {.way = kSinglePoint, .channels = {1, 0}, .interval = 20'000}};
+};
+INSTANTIATE_TEST_SUITE_P(ByEventAndPolling, SinglePoint, testing::Values(0, 1));
+
+TEST_P(SinglePoint, ALoopPutsOutOneValueForEachClock) {
+    task.timing.timingRecord.startDelay = 20'000;
+    task.clockWait.wfnscRecord.exemptWaits = 10;
+    prepare(task, 1);
+    EXPECT_EQ(task.start(), 0);
+    for (u32 round = 0; round < 30; ++round) {
+        ASSERT_EQ(wait(), 0);
+        ASSERT_EQ(task.writeRamp(1), 0);
+    }
+    EXPECT_EQ(task.stop(), 0);
+    EXPECT_EQ(task.checkRamp(board->takeUpdates()), 30);
+}
+
+TEST_P(SinglePoint, TheFirstWaitThatMayNotBeLateIsNumber101) {
+    task.timing.timingRecord.updateInterval = 1000;  // 50 us
+    for (const i32 late : {-209802, 209802}) {
+        task.clockWait.wfnscRecord.lateIsWarning = late > 0;
+        prepare(task);
+        EXPECT_EQ(task.start(), 0);
+        for (u32 number = 1; number <= 101; ++number) {
+            if (number >= 100)
+                board.time.advance(100 * kMicrosecond);
+            ASSERT_EQ(wait(), number == 101 ? late : 0) << number;
+        }
+        EXPECT_EQ(task.stop(), 0);
+        EXPECT_EQ(task.uncommit(), 0);
+    }
+}
+
+TEST_P(SinglePoint, WithoutAClockAWaitEndsByTimeOrCancelAndItsHandleOutlivesNothing) {
+    prepare(task);
+    EXPECT_EQ(task.ask(task.kClockWait, 401, 2), -200474);
+    const u32 handle = static_cast<u32>(task.ask(task.kClockWait, 402, kWaitForever));
+    const auto waitByHandle = [handle] {
+        tStatus2 status;
+        const nKvRt100::tHandleUse use(handle);
+        nKvBroker100::castTo<iWaitForNextSampleClockPrimitiveSupervisor>(use.getObject())
+            ->waitForNextSampleClock(status);
+        return status.code;
+    };
+    tStatus2 status;
+    {
+        const tWorker application([&] { EXPECT_EQ(waitByHandle(), -88709); });
+        board.time.advance(kMillisecond);
+        task.runtime->requestCancel(status);
+    }
+    task.runtime->commitCancel(status);
+    task.runtime->unreserve(status);
+    EXPECT_EQ(status.code, 0);
+    EXPECT_EQ(waitByHandle(), -50004);
+    task.runtime.reset();
+    EXPECT_EQ(nKvRt100::tHandleUse(handle).getObject(), nullptr);
+}
+
+}  // namespace
+}  // namespace nSylR100
