@@ -20,7 +20,7 @@ class tTarselSylvarDevice {
     const nSylRLP100::tBoardDescriptor* descriptor = nullptr;
     std::unique_ptr<tTarselSylvarBus> bus;
     std::unique_ptr<tTarselSylvarAISubsystem> ai;
-    std::unique_ptr<tTarselAORefactorSubsystem> ao;  // null on a board without outputs
+    std::unique_ptr<tTarselAORefactorSubsystem> ao;            // null on a board without outputs
     std::unique_ptr<tTarselFREQOUTPrimitive> frequencyOutput;  // null on a board without counters
     std::vector<std::unique_ptr<tTarselLineFilterPrimitive>> lineFilters;
     std::unique_ptr<tTarselGeneralPWM> lowerThreshold, upperThreshold;

@@ -28,6 +28,10 @@ void tAOInterruptWriter::arm(tStatus2& status) {
     run_ = settings_;
     bytesWritten_ = 0;
     transfer(cutToRest(run_.prefillBytes), status);
+    // The start takes one update out at once, and the first clock the next, sooner than an interrupt can
+    // come.
+    if (run_.prefillBytes <= run_.refillBytes && isDataDue())
+        transfer(cutToRest(run_.refillBytes), status);
     if (status.code == kWarningShortTransfer)
         status.clear();
 }
