@@ -1,7 +1,5 @@
 #include "kvhostp/simulatedBus/tSimulatedBoard.h"
 
-#include <utility>
-
 #include "kvhostp/simulatedBus/tSimulatedBus.h"
 #include "kvhostp/tPlatformClock.h"
 
@@ -28,11 +26,15 @@ tSimulatedBoard::~tSimulatedBoard() = default;
 void tSimulatedBoard::setLogging(bool on) {
     const std::lock_guard lock(lock_);
     isLogging_ = on;
+    if (on)
+        log_.reserve(1 << 16);  // so that an access at interrupt level need not allocate
 }
 
 std::vector<tRegisterAccess> tSimulatedBoard::takeLog() {
     const std::lock_guard lock(lock_);
-    return std::exchange(log_, {});
+    std::vector<tRegisterAccess> taken = log_;
+    log_.clear();
+    return taken;
 }
 
 u32 tSimulatedBoard::getSpaceSize(u32) const {

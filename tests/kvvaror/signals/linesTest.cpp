@@ -1,0 +1,164 @@
+#include "kvdiagp/description.h"
+#include "kvhostp/tWorker.h"
+#include "kvvaror/settings/tarselSettings.h"
+#include "kvvaror/signals/tHeldCounter.h"
+
+namespace nSylR100 {
+namespace {
+
+struct tFrequencyTask : tBlockTask<tTarselFREQOUTPrimitiveSettings> {
+    tFrequencyTask(u16 divider, u32 isSlow)
+        : tBlockTask("FREQ OUT", "nSylR100::tTarselFREQOUTPrimitiveSupervisor") {
+        settings.divider = divider;
+        settings.clockSelectFlag = isSlow;
+    }
+    u32 countDoneEvents() {
+        u32 count = 0;
+        for (nKvRt110::tSoftwareEvent event;
+             runtime->getSoftwareActionStream().waitForEvent(event, 0, status) != 0;)
+            count += event.kind == nKvRt110::kActionDone;
+        return count;
+    }
+};
+
+struct tFilterTask : tBlockTask<tTarselLineFilterSettings> {
+    tFilterTask(std::initializer_list<lineFilterEntry> lines)
+        : tBlockTask("tTarselLineFilterPrimitive", "nSylR100::tTarselLineFilterSupervisor") {
+        settings.lineFilters = lines;
+    }
+};
+
+TEST(FrequencyOutput, PulsesFromStartToStopAtEveryCommit) {
+    const struct {
+        tModel model;
+        u32 pin;
+        u16 divider;
+        u32 isSlow, stored, pulses;
+    } kCases[] = {{tModel::kR754, 4, 0, 0, 0x9800, 6250},
+                  {tModel::kR784, 6, 16, 0, 0x9800, 6250},
+                  {tModel::kR754, 4, 10, 1, 0xD80A, 100}};
+    for (const auto& each : kCases) {
+        tSignalRig rig(each.model);
+        rig.route({{"FrequencyOutput", "PFI" + std::to_string(each.pin)}});
+        const auto countPulses = [&] {
+            rig.time.advance(10 * kMillisecond);
+            return rig.board->takePulses(tLines::kPFI, each.pin);
+        };
+        tFrequencyTask task(each.divider, each.isSlow);
+        ASSERT_EQ(task.reserve(), 0);
+        for (const bool isCancelled : {false, true}) {
+            ASSERT_EQ(task.control({1}), 0);
+            EXPECT_EQ(countPulses(), 0u);
+            ASSERT_EQ(task.control({2}), 0);
+            EXPECT_EQ(rig.getStored(0x170), each.stored);
+            EXPECT_EQ(countPulses(), each.pulses);
+            if (isCancelled) {
+                task.runtime->requestCancel(task.status);
+                task.runtime->commitCancel(task.status);
+            } else {
+                EXPECT_EQ(task.control({3, 4}), 0);
+                EXPECT_EQ(task.countDoneEvents(), 1u);
+            }
+            EXPECT_EQ(countPulses(), 0u);
+            EXPECT_EQ(rig.getStored(0x170), 0x1801);
+        }
+    }
+}
+
+TEST(FrequencyOutput, ClocksAnAcquisition) {
+    tSignalRig rig;
+    rig.board->setRamp(true);
+    rig.board->connect(tLines::kPFI, 4, tLines::kPFI, 0);
+    rig.route({{"FrequencyOutput", "PFI4"}});
+    tFrequencyTask clock(10, 1);
+    tAITask input(tAITask::kByInterrupt, 2, 100);
+    input.engine.scanStart = {1, 0, -1, -1};
+    ASSERT_EQ(input.bringUp() | input.commit() | input.start(), 0);
+    const u64 start = tPlatformClock::now();
+    ASSERT_EQ(clock.run({1, 2}), 0);
+    EXPECT_EQ(input.readRamp(100), 100u);
+    EXPECT_NEAR(tPlatformClock::now() - start, 10 * kMillisecond, 50 * kMicrosecond);
+}
+
+TEST(LineFilter, LetsPassWhatLastsLongEnough) {
+    const struct {
+        lineFilterEntry entry;
+        u32 source, offset, stored;
+        u64 tooShort, longEnough;
+    } kCases[] = {{{3, 2, 0}, 4, 0x0B0, 0x80, 1000, 10'000},
+                  {{3, 1, 0}, 4, 0x0B0, 0x40, 100, 125},
+                  {{7, 3, 1}, 27, 0x0B4, 0xC000, 2'550'000, 2'560'000}};
+    for (const auto& each : kCases) {
+        tSignalRig rig;
+        tHeldCounter held(0);
+        held.start({.source = each.source, .countUp = 1});
+        const auto countBoth = [&] {
+            for (const u64 duration : {each.tooShort, each.longEnough})
+                rig.pulse(each.entry.lineGroup == 0 ? tLines::kPFI : tLines::kTrigger, each.entry.line,
+                          duration);
+            return held.counter->read(held.status);
+        };
+        EXPECT_EQ(countBoth(), 2u);
+        tFilterTask task{each.entry};
+        ASSERT_EQ(task.run({1, 2}), 0);
+        EXPECT_EQ(rig.getStored(each.offset), each.stored);
+        EXPECT_EQ(countBoth(), 3u);
+    }
+}
+
+TEST(LineFilter, IsSharedByTasksThatAgree) {
+    tSignalRig rig;
+    tFilterTask first{{3, 1, 0}}, second{{3, 3, 0}, {3, 1, 0}}, third{{1, 2, 0}, {3, 3, 0}}, other{{1, 1, 0}};
+    ASSERT_EQ(first.run({1}) | second.run({1}), 0);
+    ASSERT_EQ(third.reserve(), -200645);
+    const std::u16string report = third.status.toString(nKvDiag100::tPlainReportableTranslator());
+    for (const auto* text : {u"PFI3", u"Large Filter", u"Small Filter"})
+        EXPECT_NE(report.find(text), report.npos);
+    EXPECT_EQ(other.run({1}), 0);
+    other.release();
+    first.release();
+    EXPECT_EQ(third.reserve(), -200645);
+
+    // New settings of a reserved task move its hold.
+    second.settings.lineFilters = {{5, 1, 0}};
+    EXPECT_EQ(second.run({1}), 0);
+    EXPECT_EQ(third.run({1}), 0);
+    EXPECT_EQ(rig.getStored(0x0B0), 1 << 10 | 3 << 6 | 2 << 2);
+    second.settings.lineFilters = {{3, 1, 0}};
+    EXPECT_EQ(second.apply(), -200645);
+}
+
+TEST(LineFilter, RefusesWhatTheBoardLacksAndStaysUsable) {
+    tSignalRig rig(tModel::kR784);
+    for (const lineFilterEntry& entry : {lineFilterEntry{6, 1, 0}, {16, 1, 0}, {8, 1, 1}, {0, 5, 0}})
+        EXPECT_EQ((tFilterTask{entry}.run({1})), -50150);
+    EXPECT_EQ((tFilterTask{{5, 3, 0}}.run({1})), 0);
+    EXPECT_EQ(rig.getStored(0x0B0), 3 << 10);
+}
+
+TEST(LineFilter, TasksOnDifferentThreadsKeepEachOthersBits) {
+    tSignalRig rig;
+    const auto filter = [](u32 line) {
+        for (u32 round = 0; round < 40; ++round)
+            EXPECT_EQ((tFilterTask{{line, round % 4, 0}}.run({1})), 0);
+    };
+    tWorker worker([&] { filter(0); });
+    filter(1);
+    worker.waitForEnd();
+    EXPECT_EQ(rig.getStored(0x0B0), 0xF);
+}
+
+TEST(SimulatedDevice, HasTheTriggerTheCountersTheOutputAndTheFilters) {
+    nKvHostSim::tVirtualTime time;
+    tDriverRig driver;
+    ASSERT_EQ(driver.start(), 0);
+    EXPECT_EQ(tFrequencyTask(2, 0).run({1, 2, 3, 4}), 0);
+    EXPECT_EQ((tFilterTask{{0, 1, 0}}.run({1, 2, 3, 4})), 0);
+    EXPECT_EQ(tBlockTask<tAnalogTriggerSettings>("AnalogTrigger", "nSylR100::tBaseAnalogTriggerSupervisor")
+                  .run({1, 4100, 4}),
+              0);
+    tHeldCounter(1).start({.loadA = 5});
+}
+
+}  // namespace
+}  // namespace nSylR100
