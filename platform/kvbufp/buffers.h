@@ -5,6 +5,15 @@
 
 namespace nKvBufR100 {
 
+// Knows whether the board has lost samples. DMA brings what lies behind a gap like all the rest.
+class iLossWatcher {
+  public:
+    virtual ~iLossWatcher() = default;
+    // Looks now, from any thread. With a loss it sets the error, and answers how many bytes before the gap
+    // surely follow those that had arrived at the last look without one.
+    virtual u32 lookForLoss(nKvDiag100::tStatus2& loss) = 0;
+};
+
 // The buffer of an input stream, seen from the board. `transfer` and `reportEnd` come at every level and
 // under any lock of the caller: they allocate nothing and wait for nothing.
 class iBufferWriteable {

@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "kvbufp/buffers.h"
 #include "kvbufp/serial.h"
 #include "kvbufp/settingMacro.h"
 #include "kvhostp/iDMAChannel.h"
@@ -107,6 +108,9 @@ class iDMATransferCoordinator {
                                        nKvDiag100::tStatus2& status) = 0;
     virtual void registerDataMovementCompleteObserver(iCoordinatorDataMovementCompleteObserver* observer,
                                                       nKvDiag100::tStatus2& status) = 0;
+    // From now on input is read only as far as the watcher has vouched for it, and a loss ends the run. Null,
+    // once nothing more arrives, waits for a look under way.
+    virtual void setLossWatcher(nKvBufR100::iLossWatcher*, nKvDiag100::tStatus2&) {}
 };
 
 class iDMATransferCoordinatorSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {

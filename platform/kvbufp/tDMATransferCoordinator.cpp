@@ -22,6 +22,7 @@ void tDMATransferCoordinator::disconnect() {
     tStatus2 dropped;
     setDeviceFIFOReadable(nullptr, dropped);
     registerDataMovementCompleteObserver(nullptr, dropped);
+    setLossWatcher(nullptr, dropped);
     buffer_ = nullptr;
     channel_ = nullptr;
 }
@@ -130,6 +131,11 @@ void tDMATransferCoordinator::registerDataMovementCompleteObserver(
         observer_ = observer;
     }
     waitUntilTold();
+}
+
+void tDMATransferCoordinator::setLossWatcher(nKvBufR100::iLossWatcher* watcher, tStatus2& status) {
+    if (buffer_ != nullptr)
+        buffer_->setLossWatcher(watcher, status);
 }
 
 // A unit that reaches beyond the total is cut. DMA never gets the room for the samples behind the last whole

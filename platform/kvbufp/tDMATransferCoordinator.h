@@ -41,6 +41,7 @@ class tDMATransferCoordinator final : public iDMATransferCoordinator,
     void setDeviceFIFOReadable(nKvSerial100::iReadable<u8>* readable, nKvDiag100::tStatus2& status) override;
     void registerDataMovementCompleteObserver(iCoordinatorDataMovementCompleteObserver* observer,
                                               nKvDiag100::tStatus2& status) override;
+    void setLossWatcher(nKvBufR100::iLossWatcher* watcher, nKvDiag100::tStatus2& status) override;
 
   private:
     // Under the board's lock.

@@ -61,7 +61,7 @@ void tStreamBuffer::expect(const tStreamRun& run) {
     const std::lock_guard lock(mutex_);
     if (run.aggregateSize != run_.aggregateSize) {
         ++cancels_;  // who reads counts in aggregates of the old size
-        written_ = read_ = 0;
+        written_ = read_ = confirmed_ = 0;
     }
     run_ = run;
     run_.aggregateSize = std::max(run.aggregateSize, 1u);  // 0 is refused when the ring is made
@@ -83,7 +83,8 @@ void tStreamBuffer::begin(const tStreamRun& run, tStatus2& status) {
         return;
     const std::lock_guard lock(mutex_);
     if (!run.isOutput)
-        written_ = read_ = 0;
+        written_ = read_ = confirmed_ = 0;
+    ++runs_;
     isOvertaken_ = isChannelRefused_ = isCancelled_ = isRewound_ = false;
     isInUse_ = true;
     finalStatus_.clear();
@@ -106,6 +107,7 @@ void tStreamBuffer::allocate(const tStreamRun& run, tStatus2& status) {
 void tStreamBuffer::stop() {
     std::unique_lock lock(mutex_);
     isCancelled_ = false;
+    confirm(lock);
     while (phase_ == kCompleted)
         changed_.wait(lock, tPlatformClock::kNever);
     if (phase_ == kRunning)
@@ -116,7 +118,8 @@ void tStreamBuffer::free() {
     const std::lock_guard lock(mutex_);
     isCancelled_ = false;
     ring_.reset();
-    size_ = written_ = read_ = refusedBytes_ = 0;
+    size_ = written_ = read_ = confirmed_ = refusedBytes_ = 0;
+    ++runs_;
     isOvertaken_ = isInUse_ = isRewound_ = false;
 }
 
@@ -133,6 +136,8 @@ tStatus2 tStreamBuffer::getFinalStatus() {
 }
 
 void tStreamBuffer::end(const tStatus2& finalStatus) {
+    if (watcher_ != nullptr)
+        written_ = std::max(confirmed_, read_);
     finalStatus_ = finalStatus;
     if (finalStatus.code == 0 && written_ < total_)
         raise(finalStatus_, kWarningStoppedEarly);
@@ -156,7 +161,11 @@ u32 tStreamBuffer::read(u32 aggregates, u32 timeout, u8* target, const u8* mask,
     std::unique_lock lock(mutex_);
     const u32 cancels = cancels_;
     u32 done = 0;
+    bool isLate = false;
     while (true) {
+        const u32 wanted = aggregates - done;
+        if (getReadable() < wanted && getArrived() >= getWakeLevel(wanted))
+            confirm(lock);
         if (isCancelled_ || cancels != cancels_) {
             raise(status, kStatusCancelled);
             return done;
@@ -166,7 +175,7 @@ u32 tStreamBuffer::read(u32 aggregates, u32 timeout, u8* target, const u8* mask,
             return done;
         }
         const u64 position = read_;
-        const u32 taken = take(target + u64{done} * run_.aggregateSize, aggregates - done, mask);
+        const u32 taken = take(target + u64{done} * run_.aggregateSize, wanted, mask);
         if (done == 0 && taken != 0 && times != nullptr)
             *times = getTimes(position);
         done += taken;
@@ -180,21 +189,24 @@ u32 tStreamBuffer::read(u32 aggregates, u32 timeout, u8* target, const u8* mask,
             status.mergeStatus(finalStatus_);
             return done;
         }
-        if (taken == 0 && !awaitBoard(lock, aggregates - done, deadline)) {
+        if (taken != 0 || awaitBoard(lock, wanted, deadline))
+            continue;
+        if (std::exchange(isLate, true)) {
             raise(status, kStatusTimeout);
             return done;
         }
+        confirm(lock);  // however little has arrived
     }
 }
 
 u32 tStreamBuffer::getReadableAggregates() {
-    const std::lock_guard lock(mutex_);
+    std::unique_lock lock(mutex_);
+    confirm(lock);
     return static_cast<u32>(std::min<u64>(getReadable(), ~u32{0}));
 }
 
 // The last aggregate of a finite run waits for its end: whoever has read everything finds the run ended.
-u64 tStreamBuffer::getReadable() const {
-    u64 end = written_;
+u64 tStreamBuffer::getReadableUpTo(u64 end) const {
     if (phase_ != kEnded && run_.isRecordAtEnd)
         return 0;
     if (phase_ != kEnded && total_ != 0)
@@ -227,12 +239,19 @@ void tStreamBuffer::pollChannel(std::unique_lock<std::mutex>& lock) {
     lock.lock();
 }
 
-// False when the time is over. Who waits is woken for all that it still wants, but early enough to keep
-// the board from finding the ring full, or empty.
+// Who waits is woken for all that it still wants, but early enough to keep the board from finding the ring
+// full, or empty.
+u32 tStreamBuffer::getWakeLevel(u32 aggregates) const {
+    return static_cast<u32>(std::max<u64>(std::min<u64>(size_ / run_.aggregateSize / 2, aggregates), 1));
+}
+
+// False when the time is over.
 bool tStreamBuffer::awaitBoard(std::unique_lock<std::mutex>& lock, u32 aggregates, u64 deadline) {
     const u64 now = tPlatformClock::now();
     if (now >= deadline)
         return false;
+    if (watcher_ != nullptr && getArrived() >= getWakeLevel(aggregates))  // during the last look
+        return true;
     if (run_.behavior == tBehavior::poll || run_.behavior == tBehavior::yield) {
         const bool isYielding = run_.behavior == tBehavior::yield;
         lock.unlock();
@@ -247,7 +266,7 @@ bool tStreamBuffer::awaitBoard(std::unique_lock<std::mutex>& lock, u32 aggregate
     if (run_.behavior == tBehavior::sleep)
         deadline = std::min(deadline, now + run_.sleepTime * kMillisecond);
     else
-        wakeAt = static_cast<u32>(std::clamp<u64>(size_ / run_.aggregateSize / 2, 1, aggregates));
+        wakeAt = getWakeLevel(aggregates);
     wakeAt_ = changed_.isEmpty() ? wakeAt : std::min(wakeAt_, wakeAt);
     changed_.wait(lock, deadline);
     return true;
@@ -268,7 +287,8 @@ u32 tStreamBuffer::getTransferableBytes(tStatus2& status) {
 }
 
 void tStreamBuffer::reportEnd(const tStatus2& finalStatus, tStatus2&) {
-    const std::lock_guard lock(mutex_);
+    std::unique_lock lock(mutex_);
+    confirm(lock);
     if (phase_ == kRunning)
         end(finalStatus);
 }
@@ -306,8 +326,9 @@ u32 tStreamBuffer::put(const u8* data, u32 bytes) {
     if (written_ == 0)
         startTime_ = tHostSysInfo::getTime();
     store(data, total_ == 0 || run_.isRecordAtEnd ? taken : std::min(taken, total_ - written_));
-    if (!changed_.isEmpty() && getReadable() >= wakeAt_)
+    if (!changed_.isEmpty() && getArrived() >= wakeAt_)
         changed_.notifyAll();
+    askForLook();
     return static_cast<u32>(taken);
 }
 
@@ -323,7 +344,8 @@ void tStreamBuffer::complete() {
 }
 
 void tStreamBuffer::finishCompletion() {
-    const std::lock_guard lock(mutex_);
+    std::unique_lock lock(mutex_);
+    confirm(lock);
     if (phase_ == kCompleted)
         end(tStatus2());
 }

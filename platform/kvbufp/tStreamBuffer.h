@@ -37,8 +37,10 @@ struct tSampleTimes {
 // signals.
 //
 // A run ends once. What comes first counts: its completion or a reported end.
-class tStreamBuffer final : public iBufferWriteable, public iBufferReadable<u8> {
+class tStreamBuffer final : public iBufferWriteable, public iBufferReadable<u8>, private tNotice {
   public:
+    ~tStreamBuffer() override { close(); }
+
     // ---- The stream's supervisor. All but `stop` and `cancel` are called outside a run.
     void expect(const tStreamRun& run);  // so that a reader may come before the run
     void prepare(const tStreamRun& run, nKvDiag100::tStatus2& status);  // a new, empty ring
@@ -71,6 +73,7 @@ class tStreamBuffer final : public iBufferWriteable, public iBufferReadable<u8> 
     bool isRecordOpen();                    // a finite run that more samples belong to
     void complete();                        // the end is clean from now on, and takes effect with
     void finishCompletion();
+    void setLossWatcher(iLossWatcher* watcher, nKvDiag100::tStatus2& status);
 
   private:
     enum tPhase { kIdle, kRunning, kCompleted, kEnded };
@@ -81,7 +84,13 @@ class tStreamBuffer final : public iBufferWriteable, public iBufferReadable<u8> 
     void allocate(const tStreamRun& run, nKvDiag100::tStatus2& status);
     void end(const nKvDiag100::tStatus2& finalStatus);
     u64 getRoom() const;
-    u64 getReadable() const;
+    u64 getReadableUpTo(u64 end) const;
+    u64 getReadable() const { return getReadableUpTo(watcher_ != nullptr ? confirmed_ : written_); }
+    u64 getArrived() const { return getReadableUpTo(written_); }  // readable, if nothing was lost
+    u32 getWakeLevel(u32 aggregates) const;
+    void confirm(std::unique_lock<std::mutex>& lock);
+    void askForLook();
+    void tell() override;
     void store(const u8* data, u64 bytes);
     u32 take(u8* target, u32 aggregates, const u8* mask);
     void pollChannel(std::unique_lock<std::mutex>& lock);
@@ -105,6 +114,14 @@ class tStreamBuffer final : public iBufferWriteable, public iBufferReadable<u8> 
     u64 written_ = 0;  // without what came behind the total
     u64 read_ = 0;     // of an input always between two aggregates
     bool isOvertaken_ = false;
+
+    // An input that is watched.
+    iLossWatcher* watcher_ = nullptr;
+    u64 confirmed_ = 0;  // no gap lies before this position
+    u64 nextLook_ = 0;   // time
+    u32 lookers_ = 0;
+    tWaitPoint looked_;
+    u32 runs_ = 0;
 
     // An output.
     std::array<u8, kBlockSize> refused_;  // at its end: what left the ring and a target did not take

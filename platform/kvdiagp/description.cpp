@@ -50,10 +50,10 @@ std::u16string translate(const T& value, const iReportableTranslator& translator
 
 // Runs a translation; without memory for it the text is empty.
 template <class F>
-std::u16string makeText(tStatus2& status, F&& make) {
+std::u16string makeText(tStatus2& status, F&& make, const tOrigin& origin = std::source_location::current()) {
     std::u16string text;
     if (status.code >= 0 && !tryAllocate(nullptr, [&] { text = make(); }))
-        raise(status, kStatusNoMemory);
+        raise(status, kStatusNoMemory, origin);
     return text;
 }
 
@@ -151,7 +151,7 @@ const tGUID* iStatus2Description::getDeviceGUID() const noexcept {
 template <class T>
 tIntrinsicTypeReportable<T>::tIntrinsicTypeReportable(const T& value, tStatus2& status) {
     if (status.code >= 0 && !tryAllocate(nullptr, [&] { values_.push_back(value); }))
-        raise(status, kStatusNoMemory);
+        raise(status, kStatusNoMemory, {"tIntrinsicTypeReportable", 71});
 }
 
 template <class T>
@@ -163,7 +163,7 @@ tIntrinsicTypeReportable<T>::tIntrinsicTypeReportable(std::vector<T> values, tSt
 template <class T>
 std::u16string tIntrinsicTypeReportable<T>::toString(const iReportableTranslator& translator,
                                                      tStatus2& status) const {
-    return makeText(status, [&] {
+    const auto join = [&] {
         std::u16string text;
         auto* forEmpty = castTo<const iReportableTranslatorForEmptyContainers>(&translator);
         if (values_.empty() && forEmpty != nullptr)
@@ -171,7 +171,8 @@ std::u16string tIntrinsicTypeReportable<T>::toString(const iReportableTranslator
         for (std::size_t i = 0; i < values_.size(); ++i)
             text += (i > 0 ? translator.getSeparator() : u"") + translate(values_[i], translator);
         return text;
-    });
+    };
+    return makeText(status, join, {"tIntrinsicTypeReportable", 129});
 }
 
 template class tIntrinsicTypeReportable<i32>;

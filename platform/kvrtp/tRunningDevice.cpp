@@ -81,7 +81,8 @@ void tRunningDevice::start(std::shared_ptr<tRunningDevice> device, tStatus2& sta
     {
         tRunningDevices& running = getRunning();
         const std::lock_guard lock(running.mutex);
-        running.devices.push_back(device);
+        if (!tryAllocate(&status.code, [&] { running.devices.push_back(device); }))
+            return;
     }
     if (device->driver_ != nullptr)
         device->driver_->initialize(drivers.guid, drivers.deviceID, status);

@@ -14,7 +14,7 @@ bool tFileDriverParametersDataProvider::getValue(std::string_view section, std::
                                                  u32& value, tStatus2& status) {
     std::string narrowKey;
     if (!tryAllocate(nullptr, [&] { narrowKey.assign(key.begin(), key.end()); }))
-        raise(status, kStatusNoMemory);
+        raise(status, kStatusNoMemory, {"tFileDriverParametersDataProvider", 38});
     for (const std::string& path : paths_) {
         tIniFile file;
         if (file.open(path.c_str(), status) && file.itemExists(section, narrowKey))
@@ -35,7 +35,7 @@ u32 tGlobalDriverParametersImpl::getParameter(std::u16string_view key, u32 defau
         value = defaultValue;
     if (status.code >= 0 &&
         !tryAllocate(nullptr, [&] { values_.insert_or_assign(std::u16string(key), value); }))
-        raise(status, kStatusNoMemory);
+        raise(status, kStatusNoMemory, {"tGlobalDriverParametersImpl"});
     return value;
 }
 

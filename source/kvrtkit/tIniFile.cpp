@@ -18,6 +18,8 @@ using namespace std::string_view_literals;
 
 namespace {
 
+constexpr nKvDiag100::tOrigin kAtOpen{"tIniFile", 91}, kAtValue{"tIniFile", 153};
+
 std::string_view trim(std::string_view text) {
     text = nSylRLP100::skipBlanks(text);
     while (!text.empty() && nSylRLP100::isBlank(text.back()))
@@ -94,21 +96,21 @@ bool tIniFile::open(const char* path, nKvDiag100::tStatus2& status) {
     const std::unique_ptr<std::FILE, decltype(&std::fclose)> file(hostOpenFile(path, "rb"), &std::fclose);
     if (file == nullptr) {
         if (FindFirstFileA(path, nullptr) != INVALID_HANDLE_VALUE)
-            raise(status, kStatusFileNotOpened);
+            raise(status, kStatusFileNotOpened, kAtOpen);
         return false;
     }
     const bool hasMemory = tryAllocate(nullptr, [&] {
         std::string text;
         if (!readFile(file.get(), text))
-            raise(status, kStatusFileNotRead);
+            raise(status, kStatusFileNotRead, kAtOpen);
         else if (text.starts_with("\xFF\xFE") || text.starts_with("\xFE\xFF") ||
                  text.starts_with("\0\0\xFE\xFF"sv))
-            raise(status, kStatusInconsistent);
+            raise(status, kStatusInconsistent, kAtOpen);
         else
             parse(text);
     });
     if (!hasMemory)
-        raise(status, kStatusNoMemory);
+        raise(status, kStatusNoMemory, kAtOpen);
     return status.code >= 0;
 }
 
@@ -135,7 +137,7 @@ void tIniFile::parse(std::string_view text) {
 
 void tIniFile::parseItem(std::string_view line, tSection*& section) {
     const std::size_t separator = line.find_first_of(options_ & kSeparatesByColonToo ? "=:" : "=");
-    if (line.starts_with(';') || separator == line.npos)
+    if (line.starts_with(';') || line.starts_with('#') || separator == line.npos)
         return;
     const std::string_view key = trim(line.substr(0, separator));
     std::string_view value = line.substr(separator + 1);
@@ -179,14 +181,14 @@ bool tIniFile::getValue(std::string_view section, std::string_view key, u32& val
     const tItem* const item = findItem(section, key);
     std::string_view text = item != nullptr ? trim(item->value) : std::string_view();
     if (text.empty()) {
-        raise(status, kStatusNoSuchItem);
+        raise(status, kStatusNoSuchItem, kAtValue);
         return false;
     }
     if (text.starts_with('+'))
         text.remove_prefix(1);
     u32 number = 0;
     if (!readNumber(text, number)) {
-        raise(status, kStatusValueExceeds32Bits);
+        raise(status, kStatusValueExceeds32Bits, kAtValue);
         return false;
     }
     value = number;

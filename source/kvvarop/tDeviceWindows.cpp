@@ -15,26 +15,33 @@ constexpr u32 kChannelSize = 0x100;
 tDeviceWindows::tDeviceWindows(iDevice& node, const tBusRecord& record, tStatus2& status) : node_(node) {
     if (status.code < 0)
         return;
-    bus_ = node.getBus(&status.code);
+    // The destructor does not run after an exception.
+    tryAllocate(&status.code, [&] { open(record, status); });
+    if (status.code < 0)
+        close();
+}
+
+void tDeviceWindows::open(const tBusRecord& record, tStatus2& status) {
+    bus_ = node_.getBus(&status.code);
     if (bus_ == nullptr) {
         raise(status, kStatusWindowNotFound);
         return;
     }
     window_ = bus_->mapWindow(0, 0, 0, 0, &status.code);
     if (window_ == 0)
-        raise(status, kStatusNoMemory);
+        raise(status, kStatusWindowMapFailed);
     const u32 channelCount = record.hasDMAChannelMaps ? record.dmaChannelCount : 0;
+    channels_.reserve(channelCount);
     for (u32 channel = 0; channel < channelCount && status.code >= 0; ++channel) {
         const u32 window =
             bus_->mapWindow(1, 2, kFirstChannel + kChannelSize * channel, kChannelSize, &status.code);
         if (window == 0) {
-            raise(status, kStatusNoMemory);
+            raise(status, kStatusWindowMapFailed);
             break;
         }
-        channels_.push_back({window, std::make_unique<tVELTChannel>(bus_, window, &status)});
+        channels_.push_back({window, nullptr});
+        channels_.back().map = std::make_unique<tVELTChannel>(bus_, window, &status);
     }
-    if (status.code < 0)
-        close();
 }
 
 tDeviceWindows::~tDeviceWindows() {

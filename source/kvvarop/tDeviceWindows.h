@@ -28,6 +28,7 @@ class tDeviceWindows {
         u32 window;
         std::unique_ptr<nSylRLP100::tVELTChannel> map;
     };
+    void open(const nSylRLP100::tBusRecord& record, nKvDiag100::tStatus2& status);
     void close();
 
     iDevice& node_;

@@ -8,22 +8,24 @@ namespace nSylP100 {
 
 namespace {
 
-tSyncPointer openSync(u32 kind, u32 objectType, tStatus2& status) {
+constexpr std::string_view kWorkerUnit = "tSingleActionOnceSignallableThread";
+
+tSyncPointer openSync(u32 kind, u32 objectType, i32 line, tStatus2& status) {
     if (status.code < 0)
         return nullptr;
     i32 code = 0;
     tSyncPointer sync(syncOpen({.kind = kind, .objectType = objectType}, &code));
     if (sync == nullptr)
-        raise(status, kStatusInconsistent);
+        raise(status, kStatusInconsistent, {kWorkerUnit, line});
     return sync;
 }
 
 }  // namespace
 
 tSingleActionOnceSignallableThread::tSingleActionOnceSignallableThread(tStatus2& status)
-    : startEvent_(openSync(kSyncEvent, 0x6C, status)),
-      doneEvent_(openSync(kSyncLatchedEvent, 0x4C, status)),
-      lock_(openSync(kSyncInterruptSafeLock, 0, status)) {}
+    : startEvent_(openSync(kSyncEvent, 0x6C, 69, status)),
+      doneEvent_(openSync(kSyncLatchedEvent, 0x4C, 83, status)),
+      lock_(openSync(kSyncInterruptSafeLock, 0, 92, status)) {}
 
 tSingleActionOnceSignallableThread::~tSingleActionOnceSignallableThread() {
     if (controller_ == nullptr)
@@ -64,7 +66,7 @@ u32 tSingleActionOnceSignallableThread::waitForDone(u32 timeout, tStatus2& statu
     i32 code = 0;
     const bool isSignalled = doneEvent_->wait(timeout, &code) != 0;
     if (code == kStatusWaitTimedOut)
-        raise(status, kStatusWorkerTimedOut);
+        raise(status, kStatusWorkerTimedOut, {kWorkerUnit, 365});
     else
         setCode(&status.code, code);
     const tSyncGuard guard(lock_.get(), kWaitForever, nullptr);
@@ -87,7 +89,7 @@ void tSingleActionOnceSignallableThread::stop(tStatus2& status) {
 
 void tSingleActionOnceSignallableThread::join(tStatus2& status) {
     if (controller_ == nullptr) {
-        raise(status, kStatusObjectMissing);
+        raise(status, kStatusObjectMissing, {kWorkerUnit, 218});
         return;
     }
     controller_->waitForEnd(&status.code);

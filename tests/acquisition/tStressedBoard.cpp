@@ -144,7 +144,6 @@ void tStressedBoard::runOnce() {
     hasFaultBegun_ = hasFaultCome_ = false;
     scansAtFault_ = 0;
     first_ = delivered_ = 0;
-    hasGap_ = false;
     endCode_ = 0;
     note("run with ", kFaults[fault_]);
 
@@ -160,6 +159,11 @@ void tStressedBoard::runOnce() {
     };
     if (!isConfigured_)
         request_ = chooseRequest();
+    // A late interrupt costs other ways time or samples; DMA needs it only to hear of the end.
+    const bool isLate = request_.transfer == tTransfer::kDMA && random_.oneIn(2);
+    latency_ = isLate ? static_cast<u64>(random_.spread(1e3, 1e7)) : 0;
+    note("interrupts ", latency_, " ns late");
+    device_.getBoard().setInterruptLatency(latency_);
     if (mayBeCancelled())
         awaitFault();
     if (!isConfigured_ && !configure())
@@ -296,17 +300,13 @@ i32 tStressedBoard::read(u32 scans, u32 timeout) {
     note("read of ", scans, " in ", timeout, " ms: ", count, ", ", describe(status));
     if (count != 0 && delivered_ == 0)
         first_ = static_cast<u16>(samples_[0]);
-    for (u32 i = 0; i < count * request_.channels && !hasGap_; ++i) {
+    for (u32 i = 0; i < count * request_.channels; ++i) {
         const u64 scan = first_ + delivered_ + i / request_.channels;
         const i16 expected = tSimulatedDevice::getExpectedSample(i % request_.channels, scan);
-        if (samples_[i] == expected)
-            continue;
-        // The driver hears of an overflow two register accesses late. Who makes room for DMA just then may
-        // get samples from behind the gap, but the run has to end with the error.
-        hasGap_ = true;
-        if (request_.transfer != tTransfer::kDMA || request_.bufferScans == 0) {
+        if (samples_[i] != expected) {
             ADD_FAILURE() << "channel " << i % request_.channels << " of scan " << scan << " is "
                           << samples_[i] << ", not " << expected;
+            break;
         }
     }
     delivered_ += count;
@@ -364,9 +364,6 @@ bool tStressedBoard::mayEndWith(i32 loss) const {
 
 void tStressedBoard::checkRecord(tSurroundings& surroundings, i32 stopCode) {
     const u64 converted = device_.getScanCount();
-    if (hasGap_) {
-        EXPECT_EQ(endCode_, kOverflowed);
-    }
     if (mayEndWith(endCode_)) {
         const bool isByDMA = request_.transfer == tTransfer::kDMA;  // which brings them each millisecond
         if (isByDMA && request_.bufferScans == 0 && !request_.referenceTrigger) {

@@ -66,6 +66,7 @@ class tStressedBoard {
 
     // Of the present run
     bool isConfigured_ = true;
+    u64 latency_ = 0;  // of the interrupts, in nanoseconds
     tFault fault_ = kNone;
     std::atomic<bool> hasFaultBegun_ = false, hasFaultCome_ = false;
     std::atomic<u64> scansAtFault_ = 0;
@@ -73,8 +74,7 @@ class tStressedBoard {
     std::vector<i16> samples_;
     u64 first_ = 0;      // scan that was delivered first
     u64 delivered_ = 0;  // scans
-    bool hasGap_ = false;
-    i32 endCode_ = 0;  // of the read that found the run ended
+    i32 endCode_ = 0;    // of the read that found the run ended
 };
 
 }  // namespace nAcquisition

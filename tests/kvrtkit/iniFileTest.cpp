@@ -78,6 +78,7 @@ TEST_F(IniFile, JoinsValuesThatStandInParts) {
         "d Line1x=8\n" +
         std::string(300, 'e') + " Line1=4";
     EXPECT_EQ(read(text), 12345);
+    EXPECT_EQ(read("[main]\na Line1=1\n#a Line2=9\na Line2=2"), 12);
     EXPECT_EQ(read(text, "b"), 6);
     EXPECT_EQ(read(text, "b Line2"), 9);
     EXPECT_EQ(read(text, "c"), 23);

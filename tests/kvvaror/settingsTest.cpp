@@ -6,6 +6,7 @@
 #include "kvvaror/settings/cdioSettings.h"
 #include "kvvaror/settings/tTarselLineFilterIdentifier.h"
 #include "kvvaror/settings/tarselSettings.h"
+#include "support/loadedModule.h"
 
 using namespace nKvBroker100;
 using namespace nSylR100;
@@ -102,9 +103,8 @@ std::vector<u8> write(const iExternalizable& object) {
 }
 
 template <class Block>
-void check(const tClassImplementation& row, const char* name, const char* freshStream) {
+void check(const char* name, const char* freshStream) {
     SCOPED_TRACE(name);
-    static_cast<void>(row);
     i32 code = 0;
     auto fresh = createByName<nKvRt100::iPrimitiveSettings>(name, &code);
     ASSERT_NE(fresh, nullptr) << code;
@@ -144,8 +144,7 @@ void check(const tClassImplementation& row, const char* name, const char* freshS
     }
 }
 
-#define CHECK_BLOCK(Block, freshStream) \
-    check<Block>(KV_CLASS(nSylR100::Block), "nSylR100::" #Block, freshStream)
+#define CHECK_BLOCK(Block, freshStream) check<Block>("nSylR100::" #Block, freshStream)
 
 }  // namespace
 
@@ -257,7 +256,6 @@ TEST(settings, aLineFilterIdentifierComparesDeviceAndLines) {
     EXPECT_EQ(status.code, -50150);
     EXPECT_EQ(write(a), before) << "a line out of range changes nothing";
 
-    const auto row = KV_CLASS(nSylR100::tTarselLineFilterIdentifier);
     i32 code = 0;
     const auto copy = a.clone(&code);
     ASSERT_NE(copy, nullptr);

@@ -248,22 +248,29 @@ TEST(tTarselSylvarDriverTest, ComesUpOnceTheDeviceIsThere) {
 }
 
 TEST(tTarselSylvarDriverTest, SurvivesEachRefusedAllocation) {
-    u32 allowed = 0;
-    for (i32 code = -1; code < 0; ++allowed) {
-        SCOPED_TRACE(allowed);
+    u32 granted = 0;
+    for (bool wasRefused = true; wasRefused; ++granted) {
+        SCOPED_TRACE(granted);
         tDriverRig rig;
+        nKvRt120::tDeviceDrivers drivers;
+        drivers.guid = tDriverRig::kGUID;
+        drivers.deviceID = tDriverRig::kID;
+        drivers.driverClassName = "nSylR100::tTarselSylvarDriver";
+        tStatus2 status;
         {
-            const nKvHostSim::tAllocationLimit limit(allowed);
-            code = rig.start();
+            const nTest::tRefusedAllocation refusal(granted);
+            nKvRt120::tDriverBroker::startDevice(drivers, status);
+            wasRefused = refusal.hasHappened();
         }
+        i32 code = status.code;
         if (code < 0) {
-            EXPECT_EQ(code, -50352);
-            const i32 rebuilt = rig.control(1);
-            EXPECT_TRUE(rebuilt == 0 || rebuilt == -50004) << "neither rebuilt nor without a driver";
-            EXPECT_EQ(rig.reserve("AIWFNSCPrimitive"), rebuilt == 0 ? 0 : -88708);
+            EXPECT_TRUE(code == -50352 || code == -50150) << "but a worker's own code for it: " << code;
+            code = rig.control(1);
+            EXPECT_TRUE(code == 0 || code == -50004) << "neither rebuilt nor without a driver";
         }
+        EXPECT_EQ(rig.reserve("AIWFNSCPrimitive"), code == 0 ? 0 : -88708);
     }
-    EXPECT_GT(allowed, 30u);
+    EXPECT_GT(granted, 80u);
 }
 
 TEST(tTarselSylvarDriverTest, ComesUpOnceItsRegistrarCanBeCreated) {

@@ -91,10 +91,23 @@ struct tDispatcher final : tVCTCtrInterruptDispatcher {
     using tVCTCtrInterruptDispatcher::handleSecondary;
     tDispatcher(tVCTCtrHelper& registers, tStatus2& status) : tVCTCtrInterruptDispatcher(registers, status) {}
     ~tDispatcher() override { shutDown(); }
-    void connect(tStatus2&) override {}
+    void connect(tStatus2& status) override { setCode(&status.code, refusal); }
     void disconnect(tStatus2&) override {}
     void switchSource(u32 source, bool on, tStatus2&) override { noteSwitched(source, on); }
+    i32 refusal = 0;
 };
+
+TEST_F(tCounterPairTest, AnInterruptThatCannotComeIsNotEnabled) {
+    tDispatcher dispatcher(registers, status);
+    tCounterHandler handler;
+    for (const i32 refusal : {-50352, 0}) {
+        tStatus2 enabled;
+        dispatcher.refusal = refusal;
+        dispatcher.setKindBHandlers(1, &handler, &handler);
+        dispatcher.enableKindB(1, enabled);
+        EXPECT_EQ(enabled.code, refusal);
+    }
+}
 
 TEST_F(tCounterPairTest, TheTerminalCountComesBeforeStoredCounts) {
     constexpr u32 kPending = tCtrPair::kWindowOffset + 0x06;

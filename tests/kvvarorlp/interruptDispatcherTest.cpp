@@ -151,14 +151,18 @@ TEST_F(tInterruptDispatcherTest, EachSourceIsSwitchedServedAndAcknowledged) {
         board.setLogging(true);
         EXPECT_TRUE(dispatcher.isAsserted(test.source, status));
         EXPECT_EQ(interrupt(), 2u);
-        std::vector<u32> stores;
+        using tStores = std::vector<std::pair<u32, u32>>;
+        tStores stores, expected;
         for (const nKvHostSim::tRegisterAccess& access : board.takeLog()) {
-            if (access.isWrite && access.offset == test.acknowledge.offset)
-                stores.push_back(access.value);
+            if (access.isWrite)
+                stores.emplace_back(access.offset, access.value);
         }
         board.setLogging(false);
-        const bool isAcknowledged = test.acknowledge.width != 0;
-        EXPECT_EQ(stores, isAcknowledged ? std::vector<u32>{test.acknowledge.value} : std::vector<u32>{});
+        if (test.source == kChangeDetectionSource)  // the changes, then their overflow
+            expected.emplace_back(0x250, 0xFFFFFFFF);
+        if (test.acknowledge.width != 0)
+            expected.emplace_back(test.acknowledge.offset, test.acknowledge.value);
+        EXPECT_EQ(stores, expected);
 
         dispatcher.disableSource(test.source, status);
         EXPECT_EQ(getStored(test.off.offset, test.off.width), test.off.value);

@@ -37,6 +37,11 @@ std::vector<tRegisterAccess> tSimulatedBoard::takeLog() {
     return taken;
 }
 
+void tSimulatedBoard::setInterruptLatency(u64 latency) {
+    const auto changing = change();
+    interruptLatency_ = latency;
+}
+
 u32 tSimulatedBoard::getSpaceSize(u32) const {
     return 0x10000;
 }

@@ -49,6 +49,8 @@ class tSimulatedBoard {
 
     void setLogging(bool on);                // off at first
     std::vector<tRegisterAccess> takeLog();  // since the last call
+    // Nanoseconds from the rise of the interrupt line to its service; 0 at first.
+    void setInterruptLatency(u64 latency);
 
   protected:
     // Lets happen all that was due up to `now` (nanoseconds of the platform clock) and answers the later time
@@ -81,6 +83,7 @@ class tSimulatedBoard {
     std::mutex lock_;
     u64 present_ = ~u64{0};  // to which the board was last advanced
     tSimulatedBus* bus_ = nullptr;
+    u64 interruptLatency_ = 0;
     bool isLogging_ = false;
     std::vector<tRegisterAccess> log_;
 };

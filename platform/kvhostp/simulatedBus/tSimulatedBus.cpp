@@ -218,18 +218,27 @@ void tSimulatedBus::serveDeferred(std::unique_lock<std::mutex>& lock) {
     }
 }
 
+// Answers when the interrupt is to be served.
+u64 tSimulatedBus::lookAtLine() {
+    if (!board_->isInterruptAsserted()) {
+        rounds_ = 0;
+        upSince_.reset();
+    } else if (!upSince_) {
+        upSince_ = board_->present_;
+    }
+    return upSince_ && isAttached_ ? *upSince_ + board_->interruptLatency_ : tPlatformClock::kNever;
+}
+
 void tSimulatedBus::serveInterrupts(std::unique_lock<std::mutex>& lock) {
     while (!isEnding_) {
         const u64 nextEvent = board_->advanceTo(tPlatformClock::now());
-        const bool isUp = board_->isInterruptAsserted();
+        const u64 due = lookAtLine();
         const u32 completed = std::exchange(completed_, 0);
-        if (!isUp)
-            rounds_ = 0;
         if (completed != 0) {
             lock.unlock();
             reportCompleted(completed);
             lock.lock();
-        } else if (isUp && isAttached_) {
+        } else if (due <= board_->present_) {
             if (rounds_++ == roundLimit_) {
                 _hostLogEvent("kvhostp", "tSimulatedBus", 3, "an interrupt that nobody acknowledges",
                               "the line is still up after %u rounds", rounds_ - 1);
@@ -239,20 +248,18 @@ void tSimulatedBus::serveInterrupts(std::unique_lock<std::mutex>& lock) {
             runInterruptRound();
             lock.lock();
         } else {
-            awaitedEvent_ = nextEvent;
-            interruptWork_.wait(lock, nextEvent);
+            awaitedEvent_ = std::min(nextEvent, due);
+            interruptWork_.wait(lock, awaitedEvent_);
         }
     }
 }
 
 u32 tSimulatedBus::noteBoard(u64 nextEvent) {
-    const bool isUp = board_->isInterruptAsserted();
-    if (!isUp)
-        rounds_ = 0;
-    if (isUp && isAttached_)
+    const u64 due = lookAtLine();
+    if (due <= board_->present_)
         interruptWork_.notifyOne();
-    else if (nextEvent != awaitedEvent_)
-        tClock::get().setDeadline(interruptWork_, awaitedEvent_ = nextEvent);
+    else if (std::min(nextEvent, due) != awaitedEvent_)
+        tClock::get().setDeadline(interruptWork_, awaitedEvent_ = std::min(nextEvent, due));
     return std::exchange(completed_, 0);
 }
 

@@ -5,6 +5,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -105,6 +106,7 @@ class tSimulatedBus final : public iBus {
     };
 
     u32 getSpaceSize(u32 selector0, u32 selector1) const;
+    u64 lookAtLine();
     void serveInterrupts(std::unique_lock<std::mutex>& lock);
     void serveDeferred(std::unique_lock<std::mutex>& lock);
     bool runSecondary(std::unique_lock<std::mutex>& lock);
@@ -124,6 +126,7 @@ class tSimulatedBus final : public iBus {
     // Guarded by the board's lock.
     tWaitPoint interruptWork_;
     u64 awaitedEvent_ = 0;
+    std::optional<u64> upSince_;
     u32 rounds_ = 0;  // since the line was last down
     std::atomic<u32> roundLimit_ = 1000;
 

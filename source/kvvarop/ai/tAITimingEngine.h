@@ -141,6 +141,8 @@ void tAITimingEngine<Chip>::setRecord(nKvDiag100::tStatus2& status) {
         releaseRecord(kTranslators.recordReference(settings_.recordReference.source, status), status);
         set(kFields.siSource, settings_.siClockOverride != 0 ? Chip::kSISourceOfOverride : siSource, status);
         set(kFields.siPolarity, 0, status);
+        set(kFields.recordStartOption1, 0, status);
+        set(kFields.recordStartOption2, 0, status);
         return;
     }
     tSourceGroup start = settings_.recordStart;
@@ -188,8 +190,6 @@ template <class Chip>
 void tAITimingEngine<Chip>::releaseRecord(u32 referenceCode, nKvDiag100::tStatus2& status) {
     select(kFields.recordStart, {0, 0, 1, 1}, status);
     select(kFields.recordReference, {referenceCode, 0, 1, 1}, status);
-    set(kFields.recordStartOption1, 0, status);
-    set(kFields.recordStartOption2, 0, status);
 }
 
 // ---- The life of a run
@@ -282,9 +282,11 @@ void tAITimingEngine<Chip>::disarm(nKvDiag100::tStatus2& status) {
         {
             const typename Chip::tConfiguration configuration(map, own);
             setHoldBits(true, true, own);
-            if (settings_.timingMode == kTriggeredScans)
-                select(kFields.recordStart, {0, 0, 0, 0}, own);
             map.flush(kFields.holdSamples.id, &own);
+        }
+        if (settings_.timingMode == kTriggeredScans) {
+            const typename Chip::tConfiguration configuration(map, own);
+            select(kFields.recordStart, {0, 0, 0, 0}, own);
             map.flush(kFields.recordStart.source.id, &own);
         }
         map.synchronize(&own);

@@ -8,7 +8,9 @@ namespace nSylP100 {
 tBaseAIDMATap::tBaseAIDMATap(iAIDataPath& path, tBaseAIADC& converter,
                              tBaseAITimingControllerPrimitive& engine, tBaseAIDeviceFIFO& fifo,
                              tStatus2& status)
-    : tBaseAIRunTap(converter, engine, fifo), tSingleActionOnceSignallableThread(status), path_(path) {}
+    : tBaseAIRunTap("tBaseAIDMATap", converter, engine, fifo),
+      tSingleActionOnceSignallableThread(status),
+      path_(path) {}
 
 tBaseAIDMATap::~tBaseAIDMATap() {
     unwind();
@@ -30,6 +32,8 @@ void tBaseAIDMATap::onArm(tStatus2& status) {
     if (isEnding())  // a cancel has ended the worker
         start(status);
     reset(status);
+    if (destination_ != nullptr)
+        destination_->setLossWatcher(this, status);
     if (status.code >= 0)
         expectEnd();
 }
@@ -39,9 +43,18 @@ void tBaseAIDMATap::onDisarm(tStatus2& status) {
     runMerged(status, [this](tStatus2& own) { path_.selectDMAChannel(iAIDataPath::kNoChannel, own); });
     runMerged(status, [this](tStatus2& own) { requestStop(own); });
     runMerged(status, [this](tStatus2& own) { waitForDone(kTimeout, own); });
+    if (destination_ != nullptr)
+        destination_->setLossWatcher(nullptr, status);
 }
 
-// Before DMA gets to what comes after the gap.
+u32 tBaseAIDMATap::lookForLoss(tStatus2& loss) {
+    const tLossWatch::tLoss found = watch_.look();
+    if (found.code != 0)
+        raise(loss, found.code);
+    return found.margin * fifo_.getSampleSize();
+}
+
+// What DMA would bring from now on is of no use.
 void tBaseAIDMATap::onLoss() {
     nSylRLP100::runDropped([this](tStatus2& own) { path_.selectDMAChannel(iAIDataPath::kNoChannel, own); });
 }
@@ -61,7 +74,9 @@ u32 tBaseAIDMATap::action(tStatus2& status) {
     constexpr u32 kPause = 10;
     while (!isStopRequested() && !fifo_.isEmpty(status) && status.code >= 0)
         tThreadUtility::sleep(kPause);
-    const tStatus2 result = status;
+    tStatus2 result = status;
+    if (!hasEnded())  // the interrupt of a loss may still be on its way
+        lookForLoss(result);
     runMerged(status, [&](tStatus2& own) { endRun(result, own); });
     return 1;
 }

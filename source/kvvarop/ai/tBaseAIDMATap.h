@@ -10,7 +10,9 @@ namespace nSylP100 {
 
 // DMA empties the FIFO into the framework's buffer; the tap opens the way, watches the run and reports its
 // end when the FIFO has run empty.
-class tBaseAIDMATap final : public tBaseAIRunTap, private tSingleActionOnceSignallableThread {
+class tBaseAIDMATap final : public tBaseAIRunTap,
+                            private tSingleActionOnceSignallableThread,
+                            private nKvBufR100::iLossWatcher {
   public:
     tBaseAIDMATap(iAIDataPath& path, tBaseAIADC& converter, tBaseAITimingControllerPrimitive& engine,
                   tBaseAIDeviceFIFO& fifo, nKvDiag100::tStatus2& status);
@@ -34,6 +36,7 @@ class tBaseAIDMATap final : public tBaseAIRunTap, private tSingleActionOnceSigna
     void onLoss() override;
     void onRecordEnd(nKvDiag100::tStatus2& status) override;
     void reportEnd(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status) override;
+    u32 lookForLoss(nKvDiag100::tStatus2& loss) override;
     u32 action(nKvDiag100::tStatus2& status) override;
 
     iAIDataPath& path_;

@@ -34,7 +34,7 @@ class tBaseAIDeviceFIFO {
     static constexpr u32 kSampleSizeOfDevice = 0xFFFFFFFF;
     struct tSettings {
         u32 mode = 0;           // older boards
-        u32 transferBlock = 1;  // samples that the interrupt tap moves at a time
+        u32 transferBlock = 1;  // samples that the interrupt tap moves at a time, if they are there
         u32 customDataLevel = 0;
         u32 sampleSize = kSampleSizeOfDevice;
         bool usesDualLevels = false;  // DMA has a level of its own
@@ -56,7 +56,8 @@ class tBaseAIDeviceFIFO {
     void removeDataObserver(iAIFIFOObserver& observer);
 
     // Samples in the order of acquisition, at most `count`; fewer when the FIFO runs empty. `readWords`
-    // leaves a single sample alone. One reader at a time; the next one begins with `clear`.
+    // leaves a single sample alone, as must whoever reads while its partner may be coming. One reader at a
+    // time; the next one begins with `clear`.
     virtual u32 read(u16* destination, u32 count, nKvDiag100::tStatus2& status) = 0;
     virtual u32 readWords(u16* destination, u32 count, nKvDiag100::tStatus2& status) = 0;
     virtual bool isEmpty(nKvDiag100::tStatus2& status, bool countsSingleSample = false) = 0;
@@ -76,10 +77,15 @@ class tBaseAIDeviceFIFO {
     void setWaitThreshold(u32 threshold, nKvDiag100::tStatus2& status, bool flushesNow);
     void setWaitThresholdKind(u32 kind, nKvDiag100::tStatus2& status, bool flushesNow);
     bool isDataReady(nKvDiag100::tStatus2& status);
-    // Samples that were there when data was ready; a block of them, where the hardware can't count.
-    virtual u32 getReadyCount() const { return std::max(settings.transferBlock, 1u); }
+    // Right after a look that found it not empty: so many samples are surely there.
+    virtual u32 countReady(nKvDiag100::tStatus2& status) {
+        return isHalfFull(status) ? getCapacity() / 2 : 1;
+    }
 
     u32 getSize() const { return geometry_.size; }
+    u32 getCapacity() const {  // in samples
+        return geometry_.size / (settings.isOneSamplePerWord ? geometry_.wordSize : geometry_.sampleSize);
+    }
     u32 getSampleSize() const {
         return settings.sampleSize == kSampleSizeOfDevice ? geometry_.sampleSize : settings.sampleSize;
     }

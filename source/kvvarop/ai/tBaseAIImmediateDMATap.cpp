@@ -116,6 +116,7 @@ void tBaseAIImmediateDMATap::onCommit(tStatus2& status) {
     header.exemptReads = settings.exemptReads;
     header.latenessIsWarning = settings.latenessIsWarning;
 
+    programChannel(status);
     interruptCount_ = 0;
     if (header.waitsForInterrupt != 0 && scanDone_ == nullptr)  // stays, for a cancel may hold it
         scanDone_.reset(syncOpen({.kind = kSyncEvent, .objectType = 44}, &status.code));
@@ -124,6 +125,8 @@ void tBaseAIImmediateDMATap::onCommit(tStatus2& status) {
 }
 
 void tBaseAIImmediateDMATap::onUncommit(tStatus2& status) {
+    if (interrupt_ != 0)
+        map_->writeField(kLinkInterruptOff, 1, &status);
     windows_.getBus()->detachInterrupt(std::exchange(interrupt_, 0), &status.code);
     resetChannel(status);
 }
@@ -131,9 +134,12 @@ void tBaseAIImmediateDMATap::onUncommit(tStatus2& status) {
 void tBaseAIImmediateDMATap::onArm(tStatus2& status) {
     readPosition_ = 0;
     isFirstRead_ = true;
+    if (!isChannelProgrammed_)  // the end of the last run has reset it
+        programChannel(status);
+    map_->writeRegister(kMemoryLimit, ring_.getLastAddress(ring_.getPrevious(0)), &status, true);
     if (schedulerAction_ != nullptr)
         schedulerAction_->arm(status);
-    programChannel(status);  // the end of the last run has reset it
+    map_->writeRegister(kLinkAddress, ring_.getChainAddress(), &status, true);
     path_.selectDMAChannel(channelNumber_, status);
     if (status.code < 0)
         return;
@@ -162,6 +168,7 @@ void tBaseAIImmediateDMATap::onDisarm(tStatus2& status) {
 }
 
 void tBaseAIImmediateDMATap::resetChannel(tStatus2& status) {
+    isChannelProgrammed_ = false;
     map_->writeDirect(kChannelCommand, kResetChannel, &status);
     for (const tChannelRegisterID id :
          {kChannelControl, kChannelIdle2C, kChannelIdle08, kMemoryPort, kDevicePort, kLinkPort, kLinkAddress,
@@ -176,8 +183,7 @@ void tBaseAIImmediateDMATap::programChannel(tStatus2& status) {
     for (const tChannelRegisterID id : kPrograms)
         map_->flush(id, &status);
     map_->writeRegister(kDeviceAddress, 0, &status);
-    map_->writeRegister(kMemoryLimit, ring_.getLastAddress(ring_.getPrevious(0)), &status);
-    map_->writeRegister(kLinkAddress, ring_.getChainAddress(), &status);
+    isChannelProgrammed_ = status.code >= 0;
 }
 
 // ---- End
@@ -291,6 +297,10 @@ bool tBaseAIImmediateDMATap::readScan(u16* destination, bool isExempt, tStatus2&
     readPosition_ = next;
     if (map_->readField(kHasOverrun, &status) != 0) {
         raise(status, kStatusOverwritten);
+        return false;
+    }
+    if (const i32 loss = watch_.look().code) {
+        raise(status, loss);
         return false;
     }
     map_->writeRegister(kMemoryLimit, ring_.getLastAddress(scan), &status, true);

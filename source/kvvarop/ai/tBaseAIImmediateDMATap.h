@@ -29,7 +29,7 @@ class tBaseAIImmediateDMATap final : public tBaseAIRunTap, private iBusInterrupt
                            iAIDataPath& path, const tBaseAIScanningFrontEndPrimitive& frontEnd,
                            tBaseAIADC& converter, tBaseAITimingControllerPrimitive& engine,
                            tBaseAIDeviceFIFO& fifo)
-        : tBaseAIRunTap(converter, engine, fifo),
+        : tBaseAIRunTap("tBaseAIImmediateDMATap", converter, engine, fifo),
           device_(device),
           windows_(windows),
           path_(path),
@@ -77,6 +77,7 @@ class tBaseAIImmediateDMATap final : public tBaseAIRunTap, private iBusInterrupt
     iDMAChannel* channel_ = nullptr;
     u32 channelNumber_ = 0;
     nSylRLP100::tVELTChannel* map_ = nullptr;
+    std::atomic<bool> isChannelProgrammed_ = false;
 
     tScanRing ring_;
     u32 samplesPerScan_ = 0;

@@ -1,7 +1,7 @@
 #include "kvvarop/ai/tBaseAIImmediateTap.h"
 
 #include <algorithm>
-#include <array>
+#include <numeric>
 
 #include "kvvarorlp/deviceStatus.h"
 
@@ -9,27 +9,18 @@ using nKvDiag100::tStatus2;
 
 namespace nSylP100 {
 
-namespace {
-
-u32 getLagWindow(const nSylRLP100::tAIFIFORecord& fifo) {
-    const u32 unit = fifo.inputWindow != nullptr ? fifo.inputWindow->blockSizeInBytes : fifo.wordSizeInBytes;
-    return unit / fifo.sampleSizeInBytes - 1;
-}
-
-}  // namespace
-
 tBaseAIImmediateTap::tBaseAIImmediateTap(const nKvBroker100::tGUID& device,
                                          const nSylRLP100::tAIRecord& record,
-                                         const tBaseAIScanningFrontEndPrimitive& frontEnd,
+                                         const tBaseAIScanningFrontEndPrimitive& frontEnd, iAIDataPath& path,
                                          tBaseAIADC& converter, tBaseAITimingControllerPrimitive& engine,
                                          tBaseAIDeviceFIFO& fifo)
     : device_(device),
       frontEnd_(frontEnd),
-      converter_(converter),
+      path_(path),
       engine_(engine),
       fifo_(fifo),
       scanCountOffset_(record.converter->parameters->scanCountOffset),
-      lagWindow_(getLagWindow(*record.fifo)) {}
+      watch_(converter, fifo) {}
 
 tBaseAIImmediateTap::~tBaseAIImmediateTap() {
     unwind();
@@ -38,6 +29,7 @@ tBaseAIImmediateTap::~tBaseAIImmediateTap() {
 void tBaseAIImmediateTap::onAttach(tStatus2& status) {
     engine_.addLastConvertObserver(*this, status);
     buildScanTable(status);
+    prepareSkipping(status);
     setWaiter(createWaiter(settings.waiterMode, device_, engine_, deadline_, status));
 }
 
@@ -53,11 +45,11 @@ void tBaseAIImmediateTap::setWaiter(std::unique_ptr<iWaiter> waiter) {
 
 void tBaseAIImmediateTap::onArm(tStatus2&) {
     isCancelled_ = false;
-    lastConverts_ = 0;
+    hasRecordEnded_ = false;
     scanIndex_ = 0;
-    samplesLeft_ = skipBefore_ = skipAfter_ = 0;
+    samplesTaken_ = keptCount_ = takenSinceLook_ = 0;
     isFirstScan_ = true;
-    isComplete_ = false;
+    isScanStarted_ = isComplete_ = false;
     scansRead_ = 0;
     countedReads_ = 0;
 }
@@ -85,7 +77,24 @@ void tBaseAIImmediateTap::buildScanTable(tStatus2& status) {
             }
         }
     });
+    samplesPerRound_ = std::accumulate(scanTable_.begin(), scanTable_.end(), u64{0});
 }
+
+// And makes room for the longest scan with all that is dropped around it.
+void tBaseAIImmediateTap::prepareSkipping(tStatus2& status) {
+    constexpr u64 kLongest = 1 << 24;
+    isSkipping_ = settings.isSkipping && !isPlain();
+    firstSkip_ = isSkipping_ ? tSkip{settings.skipBeforeFirst, settings.skipAfterFirst} : tSkip{};
+    laterSkip_ = isSkipping_ ? tSkip{settings.skipBeforeLater, settings.skipAfterLater} : tSkip{};
+    const u64 scan = scanTable_.empty() ? 0 : std::ranges::max(scanTable_);
+    const u64 rounds =
+        1 + std::max(u64{firstSkip_.before} + firstSkip_.after, u64{laterSkip_.before} + laterSkip_.after);
+    if (scan > kLongest / rounds)
+        raise(status, kStatusNoMemory);
+    tryAllocate(&status.code, [&] { kept_.resize(static_cast<std::size_t>(scan * rounds)); });
+}
+
+// ---- Reading
 
 u32 tBaseAIImmediateTap::readScans(u16* destination, u32 scans, u32 timeout, u32 timeUnit, tStatus2& status) {
     if (status.code < 0)
@@ -110,23 +119,23 @@ u32 tBaseAIImmediateTap::readScans(u16* destination, u32 scans, u32 timeout, u32
 
     u32 done = 0;
     if (isPlain())
-        done = fill(destination, scans, status);
+        done = awaitScans(destination, scans, status);
     else
         while (done < scans && readOne(destination, status))
             ++done;
 
     scansRead_ += done;
-    if (scansRead_ >= recordLength) {
-        lastConverts_ = 0;
-        isComplete_ = endsWithRecord;
-    }
+    isComplete_ = endsWithRecord && scansRead_ >= recordLength;
     return done;
 }
 
 // One scan by the chosen routine. False when it is not whole.
 bool tBaseAIImmediateTap::readOne(u16*& destination, tStatus2& status) {
-    if (settings.isPrimed) {
-        lastConverts_ = 0;
+    // A scan that has come too late for the last read is this one's.
+    const bool hasCome = isScanStarted_ && (keptCount_ > 0 || !fifo_.isEmpty(status, true));
+    if (settings.isPrimed && !hasCome) {
+        hasRecordEnded_ = false;
+        isScanStarted_ = true;
         engine_.start(status);
     }
     const bool isExempt = countedReads_ <= settings.backlogGraceReads;
@@ -140,7 +149,7 @@ bool tBaseAIImmediateTap::readOne(u16*& destination, tStatus2& status) {
     u64 moved = 0;
     do {
         end = destination;
-        isWhole = fill(end, 1, status) != 0;
+        isWhole = awaitScans(end, 1, status) != 0;
         ++passes;
         moved += static_cast<u64>(end - destination) * sizeof(u16);
         if (settings.isDraining && settings.isCounted && moved > fifo_.getSize())
@@ -157,14 +166,13 @@ bool tBaseAIImmediateTap::readOne(u16*& destination, tStatus2& status) {
 }
 
 // Takes what there is and waits for the rest. Answers how many scans are whole.
-u32 tBaseAIImmediateTap::fill(u16*& destination, u32 scans, tStatus2& status) {
+u32 tBaseAIImmediateTap::awaitScans(u16*& destination, u32 scans, tStatus2& status) {
     u32 done = 0;
     bool isOnItsWay = false;
     while (done < scans && status.code >= 0) {
-        const u32 taken = settings.isSkipping && !isPlain() ? takeSkipping(destination, status)
-                                                            : takeScans(destination, scans - done, status);
+        const u32 taken =
+            isSkipping_ ? takeSkipping(destination, status) : takeScans(destination, scans - done, status);
         done += taken;
-        checkForLoss(status);
         if (isCancelled_) {
             if (done < scans && !engine_.isRunning())
                 nSylRLP100::raiseWithDevice(status, kStatusRunHasEnded, device_);
@@ -188,107 +196,89 @@ u32 tBaseAIImmediateTap::fill(u16*& destination, u32 scans, tStatus2& status) {
     return done;
 }
 
-// All that the FIFO holds of so many scans, in one go.
+// ---- Taking what is there, without a wait
+
+// So many scans in one go. Answers how many are whole, and keeps the one that is not.
 u32 tBaseAIImmediateTap::takeScans(u16*& destination, u32 scans, tStatus2& status) {
-    u64 wanted = samplesLeft_;
-    if (scanTable_.size() == 1) {
-        wanted += u64{scans - (samplesLeft_ > 0)} * scanTable_.front();
-    } else {
-        std::size_t index = scanIndex_;
-        for (u32 scan = samplesLeft_ > 0; scan < scans; ++scan) {
-            wanted += scanTable_[index];
-            index = (index + 1) % scanTable_.size();
-        }
+    std::copy_n(kept_.begin(), keptCount_, destination);
+    u32 samples =
+        keptCount_ + takeSamples(destination + keptCount_, countSamples(scans) - keptCount_, status);
+    u32 done = 0;
+    for (; done < scans && samples >= scanTable_[scanIndex_]; ++done) {
+        samples -= scanTable_[scanIndex_];
+        finishScan(destination);
     }
-    const u32 taken = fifo_.readWords(destination, static_cast<u32>(wanted), status);
-    destination += taken;
-    u32 done = passSamples(taken, scans);
-    if (done < scans && samplesLeft_ <= lagWindow_ && takeLast(destination, status)) {
-        ++destination;
-        done += passSamples(1, scans - done);
-    }
+    std::copy_n(destination, samples, kept_.begin());
+    keptCount_ = samples;
     return done;
 }
 
-// Moves on by so many samples, over at most so many scans, and answers how many of them are whole now.
-u32 tBaseAIImmediateTap::passSamples(u32 samples, u32 scans) {
-    u32 done = 0;
-    if (samplesLeft_ == 0 && scanTable_.size() == 1 && scanTable_.front() > 0) {  // all alike, none begun
-        done = std::min(samples / scanTable_.front(), scans);
-        samples -= done * scanTable_.front();
-    }
-    for (; done < scans; ++done) {
-        if (samplesLeft_ == 0)
-            beginScan();
-        const u32 passed = std::min(samples, samplesLeft_);
-        samples -= passed;
-        samplesLeft_ -= passed;
-        if (samplesLeft_ > 0)
-            return done;
-    }
-    return scans;
-}
-
-void tBaseAIImmediateTap::beginScan() {
-    samplesLeft_ = scanTable_[scanIndex_];
-    if (++scanIndex_ == scanTable_.size())
-        scanIndex_ = 0;
-}
-
-// One scan between the samples that are dropped.
+// One scan out of the samples around it.
 u32 tBaseAIImmediateTap::takeSkipping(u16*& destination, tStatus2& status) {
-    if (skipBefore_ + samplesLeft_ + skipAfter_ == 0) {
-        beginScan();
-        skipBefore_ = samplesLeft_ * (isFirstScan_ ? settings.skipBeforeFirst : settings.skipBeforeLater);
-        skipAfter_ = samplesLeft_ * (isFirstScan_ ? settings.skipAfterFirst : settings.skipAfterLater);
-        isFirstScan_ = false;
-    }
-    skipBefore_ -= drop(skipBefore_, samplesLeft_ + skipAfter_, status);
-    if (skipBefore_ == 0) {
-        const u32 taken = take(destination, samplesLeft_, skipAfter_, status);
-        destination += taken;
-        samplesLeft_ -= taken;
-    }
-    if (skipBefore_ + samplesLeft_ == 0)
-        skipAfter_ -= drop(skipAfter_, 0, status);
-    return skipBefore_ + samplesLeft_ + skipAfter_ == 0;
+    const tSkip& skip = isFirstScan_ ? firstSkip_ : laterSkip_;
+    const u32 scan = scanTable_[scanIndex_];
+    const u32 all = scan * (skip.before + 1 + skip.after);
+    keptCount_ += takeSamples(kept_.data() + keptCount_, all - keptCount_, status);
+    if (keptCount_ < all)
+        return 0;
+    std::copy_n(kept_.begin() + scan * skip.before, scan, destination);
+    keptCount_ = 0;
+    finishScan(destination);
+    return 1;
 }
 
-// `rest`: what the scan still needs after these samples.
-u32 tBaseAIImmediateTap::take(u16* destination, u32 samples, u32 rest, tStatus2& status) {
-    u32 taken = fifo_.readWords(destination, samples, status);
-    if (taken < samples && samples - taken + rest <= lagWindow_ && takeLast(destination + taken, status))
-        ++taken;
+// Answers how many of the samples count. A loss is reported when all that came before it have been taken.
+u32 tBaseAIImmediateTap::takeSamples(u16* destination, u32 wanted, tStatus2& status) {
+    u32 taken = fifo_.readWords(destination, wanted, status);
+    if (const u32 last = std::min(wanted - taken, countLastSamples(samplesTaken_ + taken))) {
+        path_.awaitLastConversion();  // the end of a record is told when its last scan begins
+        taken += fifo_.read(destination + taken, last, status);
+    }
+    samplesTaken_ += taken;
+
+    const tLossWatch::tLoss loss = watch_.look();
+    if (loss.code == 0) {
+        takenSinceLook_ = 0;
+        return taken;
+    }
+    taken = std::min(taken, loss.getMarginAfter(takenSinceLook_));
+    takenSinceLook_ += taken;
+    if (taken < wanted)
+        nSylRLP100::raiseWithDevice(status, loss.code, device_);
     return taken;
 }
 
-u32 tBaseAIImmediateTap::drop(u32 samples, u32 rest, tStatus2& status) {
-    std::array<u16, 64> scratch;
-    u32 dropped = 0;
-    while (dropped < samples) {
-        const u32 block = std::min<u32>(samples - dropped, scratch.size());
-        const u32 taken = take(scratch.data(), block, samples - dropped - block + rest, status);
-        if (taken == 0)
-            break;
-        dropped += taken;
-    }
-    return dropped;
+// The last samples of a record have no partners to fill a FIFO word with. To fetch one whose partner is just
+// coming would lose that, so where records follow each other by themselves they are counted.
+u32 tBaseAIImmediateTap::countLastSamples(u64 taken) const {
+    const auto& timing = engine_.getSettings();
+    const bool isScanByScan = timing.timingMode == tBaseAITimingControllerPrimitive::kTriggeredScans;
+    const bool repeats =
+        !settings.isPrimed && (isScanByScan || (timing.isFinite() && timing.retriggerable != 0));
+    const u64 record = samplesPerRound_ * (isScanByScan ? 1 : timing.scanCount);
+    if (!repeats || record == 0)
+        return hasRecordEnded_ ? ~u32{0} : 0;
+    const u64 rest = record - taken % record;
+    return rest == 1 || (hasRecordEnded_ && taken < record) ? static_cast<u32>(rest) : 0;
 }
 
-// The last sample of a record has no partner to fill a FIFO word with.
-bool tBaseAIImmediateTap::takeLast(u16* destination, tStatus2& status) {
-    if (lastConverts_ == 0 || fifo_.read(destination, 1, status) == 0)
-        return false;
-    lastConverts_ = 0;
-    return true;
+// Of the present scan and those that follow it.
+u32 tBaseAIImmediateTap::countSamples(u32 scans) const {
+    const std::size_t entries = scanTable_.size();
+    u64 samples = scans / entries * samplesPerRound_;
+    for (std::size_t scan = 0; scan < scans % entries; ++scan)
+        samples += scanTable_[(scanIndex_ + scan) % entries];
+    return static_cast<u32>(std::min<u64>(samples, ~u32{0}));
 }
 
-void tBaseAIImmediateTap::checkForLoss(tStatus2& status) {
-    if (converter_.isOverrunPending(status))
-        nSylRLP100::raiseWithDevice(status, kStatusConverterOverrun, device_);
-    else if (fifo_.hasOverflowed(status))
-        nSylRLP100::raiseWithDevice(status, kStatusFIFOOverflow, device_);
+void tBaseAIImmediateTap::finishScan(u16*& destination) {
+    destination += scanTable_[scanIndex_];
+    if (++scanIndex_ == scanTable_.size())
+        scanIndex_ = 0;
+    isFirstScan_ = isScanStarted_ = false;
 }
+
+// ---- The end
 
 void tBaseAIImmediateTap::cancel() {
     const std::lock_guard lock(waiterMutex_);
@@ -303,7 +293,7 @@ void tBaseAIImmediateTap::stop(tStatus2& status) {
 }
 
 u32 tBaseAIImmediateTap::notify(tBaseAITimingControllerPrimitive&, tStatus2&) {
-    ++lastConverts_;
+    hasRecordEnded_ = true;
     return 1;
 }
 

@@ -5,10 +5,10 @@
 #include <vector>
 
 #include "kvrtp/softwareActions.h"
-#include "kvvarop/ai/tBaseAIADC.h"
-#include "kvvarop/ai/tBaseAIDeviceFIFO.h"
+#include "kvvarop/ai/iAIDataPath.h"
 #include "kvvarop/ai/tBaseAIScanningFrontEndPrimitive.h"
 #include "kvvarop/ai/tBaseAITap.h"
+#include "kvvarop/ai/tLossWatch.h"
 #include "kvvarop/ai/waiters.h"
 #include "kvvarorlp/boards/boardDescriptor.h"
 
@@ -33,11 +33,12 @@ class tBaseAIImmediateTap final : public tBaseAITap,
     };
 
     tBaseAIImmediateTap(const nKvBroker100::tGUID& device, const nSylRLP100::tAIRecord& record,
-                        const tBaseAIScanningFrontEndPrimitive& frontEnd, tBaseAIADC& converter,
-                        tBaseAITimingControllerPrimitive& engine, tBaseAIDeviceFIFO& fifo);
+                        const tBaseAIScanningFrontEndPrimitive& frontEnd, iAIDataPath& path,
+                        tBaseAIADC& converter, tBaseAITimingControllerPrimitive& engine,
+                        tBaseAIDeviceFIFO& fifo);
     ~tBaseAIImmediateTap() override;
 
-    // Answers how many scans are whole. A scan that was cut off goes on with the next read.
+    // Answers how many scans are whole. A scan that was cut off is kept, and the next read begins with it.
     u32 readScans(u16* destination, u32 scans, u32 timeout, u32 timeUnit, nKvDiag100::tStatus2& status);
     bool isFirstRead() const { return scansRead_ == 0; }  // no scan has been read since arm
     void cancel();                                        // ends a read, from any thread
@@ -58,44 +59,52 @@ class tBaseAIImmediateTap final : public tBaseAITap,
 
     bool isPlain() const { return !settings.isPrimed && !settings.isCounted && !settings.isDraining; }
     void buildScanTable(nKvDiag100::tStatus2& status);
+    void prepareSkipping(nKvDiag100::tStatus2& status);
+    void setWaiter(std::unique_ptr<iWaiter> waiter);
     bool readOne(u16*& destination, nKvDiag100::tStatus2& status);
-    u32 fill(u16*& destination, u32 scans, nKvDiag100::tStatus2& status);
+    u32 awaitScans(u16*& destination, u32 scans, nKvDiag100::tStatus2& status);
     u32 takeScans(u16*& destination, u32 scans, nKvDiag100::tStatus2& status);
     u32 takeSkipping(u16*& destination, nKvDiag100::tStatus2& status);
-    u32 take(u16* destination, u32 samples, u32 rest, nKvDiag100::tStatus2& status);
-    u32 drop(u32 samples, u32 rest, nKvDiag100::tStatus2& status);
-    bool takeLast(u16* destination, nKvDiag100::tStatus2& status);
-    void beginScan();
-    void setWaiter(std::unique_ptr<iWaiter> waiter);
-    u32 passSamples(u32 samples, u32 scans);
-    void checkForLoss(nKvDiag100::tStatus2& status);
+    u32 takeSamples(u16* destination, u32 wanted, nKvDiag100::tStatus2& status);
+    u32 countLastSamples(u64 taken) const;
+    u32 countSamples(u32 scans) const;
+    void finishScan(u16*& destination);
     void postDone(nKvDiag100::tStatus2& status);
 
     const nKvBroker100::tGUID& device_;
     const tBaseAIScanningFrontEndPrimitive& frontEnd_;
-    tBaseAIADC& converter_;
+    iAIDataPath& path_;
     tBaseAITimingControllerPrimitive& engine_;
     tBaseAIDeviceFIFO& fifo_;
     const u32 scanCountOffset_;
-    const u32 lagWindow_;  // samples that may wait in the FIFO for others to fill a word
+    const tLossWatch watch_;  // no interrupt takes the latches away from this tap
     nKvRt110::iSoftwareActionStreamWritable* eventSink_ = nullptr;
 
     tDeadline deadline_;
     std::mutex waiterMutex_;  // a cancel comes at any time
     std::unique_ptr<iWaiter> waiter_;
     std::atomic<bool> isCancelled_ = false;
-    std::atomic<u32> lastConverts_ = 0;  // records that have ended, until their last sample is read
+    std::atomic<bool> hasRecordEnded_ = false;
 
-    // Samples in each scan, taken in turn.
-    std::vector<u32> scanTable_;
+    std::vector<u32> scanTable_;  // samples in each scan, taken in turn
+    u64 samplesPerRound_ = 0;     // of the whole table
     std::size_t scanIndex_ = 0;
-    u32 samplesLeft_ = 0;  // of the present scan
-    u32 skipBefore_ = 0;   // around it
-    u32 skipAfter_ = 0;
+    struct tSkip {
+        u32 before = 0, after = 0;  // dropped for each sample of the scan
+    };
+    bool isSkipping_ = false;
+    tSkip firstSkip_, laterSkip_;
+
+    // The first `keptCount_` are what has come of the present scan and of the samples around it.
+    std::vector<u16> kept_;
+    u32 keptCount_ = 0;
+    u64 samplesTaken_ = 0;
+    u32 takenSinceLook_ = 0;  // samples, since the last look that found no loss
 
     std::atomic<u32> scansRead_ = 0;
     u32 countedReads_ = 0;
     bool isFirstScan_ = true;
+    bool isScanStarted_ = false;  // by a read that did not get it
     bool isComplete_ = false;
 };
 

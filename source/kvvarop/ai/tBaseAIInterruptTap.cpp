@@ -17,7 +17,7 @@ void tBaseAIInterruptTap::onDetach(tStatus2& status) {
 }
 
 void tBaseAIInterruptTap::onArm(tStatus2& status) {
-    hasLostSamples_ = false;
+    takenSinceLook_ = 0;
     if (destination_ == nullptr)
         raise(status, kStatusObjectMissing);
     else
@@ -26,10 +26,8 @@ void tBaseAIInterruptTap::onArm(tStatus2& status) {
 
 // An error goes back to the FIFO too, which then switches its data interrupt off.
 void tBaseAIInterruptTap::notifyData(tBaseAIDeviceFIFO&, tStatus2& status) {
-    const u32 block = std::max(fifo_.settings.transferBlock, 1u) * fifo_.getSampleSize();
     tStatus2 result;
-    moveWhile([&] { return fifo_.isDataReady(result) ? fifo_.getReadyCount() * fifo_.getSampleSize() : 0; },
-              block, result);
+    move(false, result);
     if (result.code < 0)
         endRun(result, status);
     status.mergeStatus(result);
@@ -46,29 +44,39 @@ void tBaseAIInterruptTap::onRecordEnd(tStatus2& status) {
         return;
     path_.awaitLastConversion();
     tStatus2 result;
-    moveWhile([&] { return fifo_.isEmpty(result, true) ? 0 : fifo_.getSize(); }, 1, result);
+    move(true, result);
     endRun(result, status);
     fifo_.enableDataInterrupt(status);
 }
 
-// Moves as many bytes as may be waiting, again and again. A destination that takes less than the least has
-// refused them.
-template <class CountWaiting>
-void tBaseAIInterruptTap::moveWhile(CountWaiting countWaiting, u32 least, tStatus2& result) {
-    const u32 limit = 2 * fifo_.getSize();
-    u32 moved = 0;
-    while (const u32 waiting = countWaiting()) {
-        // What is in the FIFO now has no gap then. The next sample after a loss must not pass for the one
-        // that is missing.
-        if (hasLostSamples_ || fifo_.hasOverflowed(result))
-            raise(result, kStatusFIFOOverflow);
-        if (result.code < 0)
+// Counts what is waiting, looks for a loss, and takes no more than it has counted; again and again while data
+// is ready, or until the FIFO is empty.
+void tBaseAIInterruptTap::move(bool isAtEnd, tStatus2& result) {
+    const u32 sampleSize = fifo_.getSampleSize();
+    bool takesAll = isAtEnd;
+    for (u32 moved = 0; result.code >= 0;) {
+        const bool isReady = takesAll ? !fifo_.isEmpty(result, isAtEnd) : fifo_.isDataReady(result);
+        if (!isReady && !takesAll)
             return;
-        const u32 taken = destination_->transfer(waiting, result);
+        u32 waiting = isReady ? fifo_.countReady(result) : 0;
+        const tLossWatch::tLoss loss = watch_.look();
+        if (loss.code == 0) {
+            takenSinceLook_ = 0;
+        } else {  // all that came before the gap
+            waiting = std::min(waiting, loss.getMarginAfter(takenSinceLook_));
+            takesAll = true;
+        }
+        if (waiting == 0 && loss.code != 0)
+            raise(result, loss.code);
+        if (waiting == 0)
+            return;
+
+        const u32 taken = destination_->transfer(waiting * sampleSize, result) / sampleSize;
+        takenSinceLook_ += taken;
         moved += taken;
-        if (taken < least)
-            raise(result, kStatusSamplesRefused);
-        if (moved >= limit)  // the converters are faster than this computer
+        if (taken < waiting)
+            raise(result, loss.code != 0 ? loss.code : kStatusSamplesRefused);
+        else if (moved >= 2 * fifo_.getCapacity())  // the converters are faster than this computer
             raise(result, kStatusTooMuchAtOnce);
     }
 }

@@ -19,7 +19,7 @@ class tBaseAIInterruptTap final : public tBaseAIRunTap, private tBaseAIDeviceFIF
 
     tBaseAIInterruptTap(iAIDataPath& path, tBaseAIADC& converter, tBaseAITimingControllerPrimitive& engine,
                         tBaseAIDeviceFIFO& fifo)
-        : tBaseAIRunTap(converter, engine, fifo), path_(path) {}
+        : tBaseAIRunTap("tBaseAIInterruptTap", converter, engine, fifo), path_(path) {}
     ~tBaseAIInterruptTap() override { unwind(); }
 
     // Set while the tap is linked, before it is armed.
@@ -30,16 +30,14 @@ class tBaseAIInterruptTap final : public tBaseAIRunTap, private tBaseAIDeviceFIF
     void onArm(nKvDiag100::tStatus2& status) override;
     void onDetach(nKvDiag100::tStatus2& status) override;
     void notifyData(tBaseAIDeviceFIFO& fifo, nKvDiag100::tStatus2& status) override;
-    void onLoss() override { hasLostSamples_ = true; }
     void onLastConvert() override;
     void onRecordEnd(nKvDiag100::tStatus2& status) override;
     void reportEnd(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status) override;
-    template <class CountWaiting>
-    void moveWhile(CountWaiting countWaiting, u32 least, nKvDiag100::tStatus2& result);
+    void move(bool isAtEnd, nKvDiag100::tStatus2& result);
 
     iAIDataPath& path_;
     iDestination* destination_ = nullptr;
-    std::atomic<bool> hasLostSamples_ = false;
+    u32 takenSinceLook_ = 0;  // samples, since the last look that found no loss
 };
 
 }  // namespace nSylP100

@@ -16,15 +16,15 @@ void tBaseAIRunTap::onDetach(tStatus2&) {
     fifo_.removeOverflowObserver(*this);
 }
 
-void tBaseAIRunTap::deferredNotify(tBaseAIDeviceFIFO&, tStatus2& status) {
-    tStatus2 result;
-    raise(result, kStatusFIFOOverflow);
-    endRun(result, status);
+u32 tBaseAIRunTap::noteLoss(i32 code) {
+    watch_.note(code);
+    onLoss();
+    return 1;
 }
 
-void tBaseAIRunTap::deferredNotify(tBaseAIADC&, tStatus2& status) {
+void tBaseAIRunTap::reportLoss(i32 code, tStatus2& status) {
     tStatus2 result;
-    raise(result, kStatusConverterOverrun);
+    raise(result, code, {unit_});
     endRun(result, status);
 }
 

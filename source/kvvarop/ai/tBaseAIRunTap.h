@@ -2,10 +2,9 @@
 
 #include <atomic>
 
-#include "kvvarop/ai/tBaseAIADC.h"
-#include "kvvarop/ai/tBaseAIDeviceFIFO.h"
 #include "kvvarop/ai/tBaseAITap.h"
 #include "kvvarop/ai/tBaseAITimingControllerPrimitive.h"
+#include "kvvarop/ai/tLossWatch.h"
 
 namespace nSylP100 {
 
@@ -16,18 +15,24 @@ class tBaseAIRunTap : public tBaseAITap,
                       public tBaseAIADC::iObserver,
                       public tBaseAITimingControllerPrimitive::iLastConvertObserver {
   protected:
-    tBaseAIRunTap(tBaseAIADC& converter, tBaseAITimingControllerPrimitive& engine, tBaseAIDeviceFIFO& fifo)
-        : converter_(converter), engine_(engine), fifo_(fifo) {}
+    // Losses are reported under the name of `unit`.
+    tBaseAIRunTap(std::string_view unit, tBaseAIADC& converter, tBaseAITimingControllerPrimitive& engine,
+                  tBaseAIDeviceFIFO& fifo)
+        : converter_(converter), engine_(engine), fifo_(fifo), unit_(unit) {}
 
     void onAttach(nKvDiag100::tStatus2& status) override;
     void onDetach(nKvDiag100::tStatus2& status) override;
 
     // The first result after `expectEnd` is reported, later ones are dropped. An error stops the engine at
     // once. Usable at every level.
-    void expectEnd() { hasEnded_ = false; }
+    void expectEnd() {
+        watch_.forget();
+        hasEnded_ = false;
+    }
     void expectNoEnd() { hasEnded_ = true; }
     bool hasEnded() const { return hasEnded_; }
     void endRun(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status);
+    void reportLoss(i32 code, nKvDiag100::tStatus2& status);  // ends the run with it
     virtual void reportEnd(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status) = 0;
 
     // Samples are missing from here on. Comes at interrupt level, the report follows in the deferred stage.
@@ -40,15 +45,17 @@ class tBaseAIRunTap : public tBaseAITap,
     tBaseAIADC& converter_;
     tBaseAITimingControllerPrimitive& engine_;
     tBaseAIDeviceFIFO& fifo_;
+    tLossWatch watch_{converter_, fifo_};
 
   private:
-    u32 notify(tBaseAIDeviceFIFO&, nKvDiag100::tStatus2&) override {
-        onLoss();
-        return 1;
+    u32 notify(tBaseAIDeviceFIFO&, nKvDiag100::tStatus2&) override { return noteLoss(kStatusFIFOOverflow); }
+    void deferredNotify(tBaseAIDeviceFIFO&, nKvDiag100::tStatus2& status) override {
+        reportLoss(kStatusFIFOOverflow, status);
     }
-    void deferredNotify(tBaseAIDeviceFIFO&, nKvDiag100::tStatus2& status) override;
-    u32 notify(tBaseAIADC&, nKvDiag100::tStatus2&) override { return 1; }
-    void deferredNotify(tBaseAIADC&, nKvDiag100::tStatus2& status) override;
+    u32 notify(tBaseAIADC&, nKvDiag100::tStatus2&) override { return noteLoss(kStatusConverterOverrun); }
+    void deferredNotify(tBaseAIADC&, nKvDiag100::tStatus2& status) override {
+        reportLoss(kStatusConverterOverrun, status);
+    }
     u32 notify(tBaseAITimingControllerPrimitive&, nKvDiag100::tStatus2&) override {
         onLastConvert();
         return 1;
@@ -57,6 +64,9 @@ class tBaseAIRunTap : public tBaseAITap,
         onRecordEnd(status);
     }
 
+    u32 noteLoss(i32 code);
+
+    const std::string_view unit_;
     std::atomic<bool> hasEnded_ = true;
 };
 

@@ -50,6 +50,7 @@ void tBaseAISubsystem::commitAll(tStatus2& status) {
 void tBaseAISubsystem::armAll(tStatus2& status) {
     if (status.code < 0)
         return;
+    activeTap_ = findReservedTap();   // which refuses when it has not been committed
     dataPath->awaitLastConversion();  // of a run that was stopped a moment ago
     fifo->clear(status);
     engine->reprogramIfNeeded(status);

@@ -36,6 +36,8 @@ class tBaseAITap::tNoReader {
 void tBaseAITap::stepUp(tState state, tStatus2& status) {
     if (status.code < 0)
         return;
+    if (state_ < state - 1)
+        return raise(status, kStatusInconsistent);
     const tNoReader here(*this);
     const auto goBelow = [&](tStatus2& own) { stepDown(state - 1, own); };
     nSylRLP100::runDropped(goBelow);

@@ -6,9 +6,9 @@
 namespace nSylP100 {
 
 // A data tap takes the samples out of the FIFO for a task: by DMA, at interrupts or when they are read. All
-// lead the same life, and a derived class adds its part of each step. A step up that fails is taken back, and
-// one that is taken again begins where it did before. A step down takes those above it too, and works with an
-// error in the status.
+// lead the same life, and a derived class adds its part of each step. A step up needs the one before it; one
+// that fails is taken back, and one that is taken again begins where it did before. A step down takes those
+// above it too, and works with an error in the status.
 class tBaseAITap {
   public:
     enum tState : u32 { kReleased = 1, kReserved, kAttached, kCommitted, kArmed };

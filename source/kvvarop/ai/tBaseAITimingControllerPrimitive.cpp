@@ -255,7 +255,8 @@ void tBaseAITimingControllerPrimitive::handleRecordEnd(tStatus2& status) {
         tStatus2 own;
         notifyRecordEnd(own);
     });
-    if (hadEnded && !wasCutOff_)
+    // A retriggerable engine may be in the middle of its next record.
+    if (hadEnded && !wasCutOff_ && settings_.retriggerable == 0)
         isHardwareProgrammed_ = true;
     if (!hadEnded && wasCutOff_ && settings_.isFinite() && settings_.earlyStopExpected == 0)
         raise(status, kWarningStoppedEarly);

@@ -43,8 +43,8 @@ tChildDeviceGUIDList::tChildDeviceGUIDList(iDevice& parent, tStatus2& status)
             registrations_.push_back({.filter = filter, .started = this});
             registrations_.push_back({.filter = filter, .stopped = this});
         }
+        tree_->registerObservers(registrations_, &status.code);
     });
-    tree_->registerObservers(registrations_, &status.code);
 }
 
 // An event may be under way until its observer has been taken out.

@@ -8,9 +8,9 @@
 namespace nSylRLP100 {
 namespace {
 
-bool checkRange(const tScaledRange* range, tStatus2& status) {
+bool checkRange(const tScaledRange* range, i32 line, tStatus2& status) {
     if (range == nullptr)
-        raise(status, kStatusRangeMissing, {"tAIFrontEndCaps", 31});
+        raise(status, kStatusRangeMissing, {"tAIFrontEndCaps", line});
     return status.code >= 0;
 }
 
@@ -29,7 +29,7 @@ const Entry* pointTo(std::span<const Entry> entries, typename std::span<const En
 
 void findRangeCodes(const tAIFrontEndCaps& frontEnd, const tScaledRange* range, u16& gainCode, u16& auxCode,
                     tStatus2& status) {
-    if (!checkRange(range, status))
+    if (!checkRange(range, 31, status))
         return;
     for (const tRangeCode& entry : frontEnd.ranges->codeEntries) {
         if (equalRange(*entry.range, *range, status)) {
@@ -38,18 +38,18 @@ void findRangeCodes(const tAIFrontEndCaps& frontEnd, const tScaledRange* range, 
             return;
         }
     }
-    raise(status, kStatusInconsistent, {"tAIFrontEndCaps"});
+    raise(status, kStatusInconsistent, {"tAIFrontEndCaps", 52});
 }
 
 const tScaledRange* findSupportedRange(const tAIFrontEndCaps& frontEnd, const tScaledRange* range,
                                        tStatus2& status) {
-    if (!checkRange(range, status))
+    if (!checkRange(range, 74, status))
         return &kNoRange;
     for (const tScaledRange* supported : frontEnd.ranges->supportedRanges) {
         if (equalRange(*supported, *range, status))
             return supported;
     }
-    raise(status, kStatusInconsistent, {"tAIFrontEndCaps"});
+    raise(status, kStatusInconsistent, {"tAIFrontEndCaps", 87});
     return &kNoRange;
 }
 

@@ -39,14 +39,20 @@ void tVCTCtrInterruptDispatcher::switchSource(u32 source, bool on, nKvDiag100::t
     noteSwitched(source, on);
 }
 
+void tVCTCtrInterruptDispatcher::enable(u32 source, nKvDiag100::tStatus2& status) {
+    if (attachCodes_[source] < 0)
+        raise(status, attachCodes_[source]);
+    enableSource(source, status);
+}
+
 void tVCTCtrInterruptDispatcher::setHandlers(u32 source, nKvRtkit100::iInterruptHandler* primary,
                                              nKvRtkit100::iSecondaryInterruptHandler* secondary) {
-    nSylRLP100::runDropped([&](nKvDiag100::tStatus2& own) {
-        if (primary != nullptr)
-            attachHandler(source, primary, secondary, own);
-        else
-            detachHandler(source, own);
-    });
+    nKvDiag100::tStatus2 status;
+    if (primary != nullptr)
+        attachHandler(source, primary, secondary, status);
+    else
+        detachHandler(source, status);
+    attachCodes_[source] = primary != nullptr ? status.code : 0;
 }
 
 }  // namespace nKvVct100

@@ -11,12 +11,8 @@ namespace nKvVct100 {
 // kinds.
 class tVCTCtrInterruptDispatcher : public nSylRLP100::tTwoStageDispatcher<4>, public iVCTCtrInterrupts {
   public:
-    void enableKindA(u32 counter, nKvDiag100::tStatus2& status) override {
-        enableSource(kindA(counter), status);
-    }
-    void enableKindB(u32 counter, nKvDiag100::tStatus2& status) override {
-        enableSource(kindB(counter), status);
-    }
+    void enableKindA(u32 counter, nKvDiag100::tStatus2& status) override { enable(kindA(counter), status); }
+    void enableKindB(u32 counter, nKvDiag100::tStatus2& status) override { enable(kindB(counter), status); }
     void disableKindA(u32 counter, nKvDiag100::tStatus2& status) override {
         disableSource(kindA(counter), status);
     }
@@ -49,11 +45,13 @@ class tVCTCtrInterruptDispatcher : public nSylRLP100::tTwoStageDispatcher<4>, pu
     void noteSwitched(u32 source, bool on) { isEnabled_[source] = on; }
 
   private:
+    void enable(u32 source, nKvDiag100::tStatus2& status);
     void setHandlers(u32 source, nKvRtkit100::iInterruptHandler* primary,
                      nKvRtkit100::iSecondaryInterruptHandler* secondary);
 
     tVCTCtrHelper& registers_;
-    std::array<bool, 4> isEnabled_{};  // changes in atomic sequences
+    std::array<i32, 4> attachCodes_{};  // setting handlers has no status: the enable tells how it went
+    std::array<bool, 4> isEnabled_{};   // changes in atomic sequences
 };
 
 }  // namespace nKvVct100

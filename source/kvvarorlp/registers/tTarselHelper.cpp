@@ -40,6 +40,7 @@ void tTarselHelper::loadSI2(u32 loadA, u32 loadB, u32 reloadMode, tStatus2& stat
 }
 
 void tTarselHelper::load(const tCounter& counter, u32 loadA, u32 loadB, u32 reloadMode, tStatus2& status) {
+    const tConfiguration configuration(map_, status);
     map_.writeRegister(counter.loadA, loadA, &status);
     map_.writeRegister(counter.loadB, loadB, &status);
     map_.writeField(counter.initialLoad, 0, &status);
@@ -50,6 +51,7 @@ void tTarselHelper::load(const tCounter& counter, u32 loadA, u32 loadB, u32 relo
 }
 
 void tTarselHelper::loadDIV(u16 value, tStatus2& status) {
+    const tConfiguration configuration(map_, status);
     map_.writeRegister(kDIVLoad, value, &status);
     command(kLoadDIV, status);
 }

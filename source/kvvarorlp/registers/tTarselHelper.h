@@ -10,7 +10,7 @@ namespace nSylRLP100 {
 // stage.
 class tTarselHelper {
   public:
-    // Frames a change of the configuration. The loads stand inside one.
+    // Frames a change of the configuration. The loads of SI, SI2 and DIV have one of their own.
     class tConfiguration {
       public:
         tConfiguration(nTarsel::tTarsel& map, tStatus2& status) : map_(map), isOpen_(status.code >= 0) {

@@ -134,7 +134,7 @@ enum tRegisterGroupID : u8 {
     kAIOutputGroup,          // 2
     kAOTimingGroup,          // 3
     kAOConfigurationGroup,   // 4
-    kAOStartGroup,           // 5: tAI_Output_Control
+    kAOStartGroup,           // 5
     kCDIModeGroup,           // 6
     kCDOModeGroup,           // 7
     kStaticDigitalGroup,     // 8
@@ -145,7 +145,7 @@ enum tRegisterGroupID : u8 {
     kJointStrobeGroup,       // 13
     kPFIGroup,               // 14
     kChassisOutputGroup,     // 15
-    kAIFrontEndGroup,        // 16: tAnalog_Trigger_Etc
+    kAIFrontEndGroup,        // 16
     kUnused75Group,          // 17
     kAOFIFOGroup,            // 18
     kAODMAGroup,             // 19

@@ -41,7 +41,7 @@ class ImmediateTap : public tAIRig, public nKvRt110::iSoftwareActionStreamWritab
     void registerAction(u32, tStatus2&) override {}
     void unregisterAction(u32, tStatus2&) override {}
 
-    tBaseAIImmediateTap tap{kDevice, getRecord(0), frontEnd, converter, engine, fifo};
+    tBaseAIImmediateTap tap{kDevice, getRecord(0), frontEnd, path, converter, engine, fifo};
     tStatus2 result;
     u32 scansDone = 0;
     u32 doneEvents = 0;
@@ -49,7 +49,7 @@ class ImmediateTap : public tAIRig, public nKvRt110::iSoftwareActionStreamWritab
 
 using tSamples = std::vector<u16>;
 
-TEST_F(ImmediateTap, GivesScansInOrderAndGoesOnWithAScanThatWasCutOff) {
+TEST_F(ImmediateTap, GivesScansInOrderAndAScanThatWasCutOffWhole) {
     setChannels(3);
     startRun(tap);
     EXPECT_TRUE(tap.isFirstRead());
@@ -62,7 +62,7 @@ TEST_F(ImmediateTap, GivesScansInOrderAndGoesOnWithAScanThatWasCutOff) {
     EXPECT_EQ(kDevice, *result.getDescription()->getDeviceGUID());
     EXPECT_EQ(-200474, takeCode());
     fifo.put(4);
-    EXPECT_EQ((tSamples{8, 9, 10, 11}), read(2));
+    EXPECT_EQ((tSamples{6, 7, 8, 9, 10, 11}), read(2));
     EXPECT_EQ(2u, scansDone);
     EXPECT_EQ(0, result.code);
 }
@@ -119,7 +119,7 @@ TEST_F(ImmediateTap, ReadsTheLastSampleWithoutAPartnerWhenTheRecordHasEnded) {
 
 TEST_F(ImmediateTap, EndsWithTheRecord) {
     engine.setScanCount(10, status);
-    tBaseAIImmediateTap lagging(kDevice, getRecord(3), frontEnd, converter, engine, fifo);
+    tBaseAIImmediateTap lagging(kDevice, getRecord(3), frontEnd, path, converter, engine, fifo);
     lagging.settings.waiterMode = tWaiterMode::kNone;
     startRun(lagging);
     tSamples samples(100);
@@ -140,10 +140,13 @@ TEST_F(ImmediateTap, ReportsLostSamples) {
     startRun(tap);
     fifo.put(2);
     fifo.isOverflowing = true;
-    EXPECT_EQ((tSamples{0, 1}), read(1));
+    EXPECT_EQ((tSamples{0, 1}), read(2));
+    EXPECT_EQ(1u, scansDone);
     EXPECT_EQ(-200010, takeCode());
     converter.hasOverrun = true;
+    fifo.put(2);
     read(1);
+    EXPECT_EQ(0u, scansDone);
     EXPECT_EQ(-200019, takeCode());
 }
 

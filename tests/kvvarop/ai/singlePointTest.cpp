@@ -180,6 +180,29 @@ TEST_F(SinglePoint, ATimedLoopHearsOfEveryScan) {
     tap.setSchedulerAction(nullptr);
 }
 
+TEST_F(SinglePoint, ProgramsItsChannelAtCommit) {
+    using tOffsets = std::vector<u32>;
+    u32 control = 0;
+    const auto getStores = [&](void (tBaseAISubsystem::*step)(tStatus2&)) {
+        (simulated.ai.*step)(simulated.status);
+        tOffsets offsets;
+        for (const nKvHostSim::tRegisterAccess& access : simulated.board->takeLog()) {
+            if (!access.isWrite || access.space != nKvHostSim::busSpace(1, 2))
+                continue;
+            offsets.push_back(access.offset & 0xFF);
+            control = offsets.back() == 0x04 ? access.value : control;
+        }
+        return offsets;
+    };
+    tap.settings.waitMode = tWaitMode::kInterrupt;
+    simulated.board->setLogging(true);
+    EXPECT_EQ(getStores(&tBaseAISubsystem::commitAll), (tOffsets{0x0C, 0x14, 0x04, 0x1C, 0x18}));
+    EXPECT_EQ(getStores(&tBaseAISubsystem::armAll), (tOffsets{0x30, 0x20, 0x04, 0x00}));
+    EXPECT_EQ(getStores(&tBaseAISubsystem::disarmAll), (tOffsets{0x00, 0x04, 0x04}));
+    EXPECT_EQ(getStores(&tBaseAISubsystem::uncommitAll), (tOffsets{0x04, 0x00}));
+    EXPECT_EQ(control >> 16, 1u << 2);
+}
+
 TEST_F(SinglePoint, RefusesAScanWithoutSamples) {
     simulated.ai.engine->setReferenceTrigger(5, 0, 0, 0, simulated.status);
     tStatus2 status;

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <sstream>
+
 #include "kvhostp/simulatedBus/tRegisterFile.h"
 #include "kvhostp/tTestDevice.h"
 #include "kvrtp/scheduler.h"
@@ -93,6 +95,52 @@ TEST_F(tTimingEngine, ARecordIsCountedAsItsSettingsSay) {
     engine.commit(status);
     EXPECT_EQ(get(0x118) & 3, 2u);
     EXPECT_EQ(status.code, 0);
+}
+
+// The simulated board would not mind another order; the chip may. What has not changed is not stored again.
+TEST_F(tTimingEngine, StoresWhatTheChipExpectsInItsOrder) {
+    constexpr u32 kRecord = tBase::kSampleClocked, kScan = tBase::kTriggeredScans;
+    const struct {
+        u32 mode;
+        void (tBase::*step)(tStatus2&);
+        std::string stores;  // offset=value, and the bracket of a configuration
+    } steps[] = {
+        {kRecord, &tBase::commit,
+         "[ 19A=0 118=709 1AE=700 17C=0 17E=0 [ 12C=1 130=13 110=800 11A=C300 ] "
+         "[ 11C=7CF 120=7CF 110=200 11A=C3E0 ] 124=9 128=0 110=20 [ 180=1 110=80 ] ] "},
+        {kRecord, &tBase::arm, "[ 11A=3E0 ] 110=1540 "},
+        {kRecord, &tBase::start, "108=1 "},
+        {kRecord, &tBase::handleRecordEnd, "[ 110=2000 ] "},
+        {kRecord, &tBase::disarm, "[ 110=2000 ] [ 11A=C3E0 ] "},
+        {kRecord, &tBase::uncommit, "[ 17C=3060 17E=3060 ] "},
+        {kScan, &tBase::commit,
+         "[ 118=708 1AE=100 17C=0 [ 11A=C1E0 110=800 11A=C3E0 ] [ 110=80 ] 118=70A ] "},
+        {kScan, &tBase::arm, "[ 17E=B01F 11A=3E0 ] 110=1540 "},
+        {kScan, &tBase::start, "108=4 "},
+        {kScan, &tBase::disarm, "[ 110=2000 ] [ 11A=C3E0 ] [ 17E=3000 ] "},
+    };
+    setFinite(10);
+    engine.setSI2LoadA(2, status);
+    engine.setSI2LoadB(20, status);
+    engine.setDivisor(2, status);
+    engine.setSampleClockOption1(1, status);
+    engine.setSampleClockOption2(1, status);
+    board.setLogging(true);
+    for (const auto& row : steps) {
+        engine.setTimingMode(row.mode, status);
+        (engine.*row.step)(status);
+        std::ostringstream stores;
+        stores << std::hex << std::uppercase;
+        for (const nKvHostSim::tRegisterAccess& access : board.takeLog()) {
+            if (!access.isWrite || access.offset == 0x104)  // nor the acknowledges of old events
+                continue;
+            if (access.offset == 0x190)
+                stores << (access.value == 0x10 ? "[ " : access.value == 0x100 ? "] " : "? ");
+            else
+                stores << access.offset << '=' << access.value << ' ';
+        }
+        EXPECT_EQ(stores.str(), row.stores);
+    }
 }
 
 TEST_F(tTimingEngine, AWrongSourceCommitsNothing) {

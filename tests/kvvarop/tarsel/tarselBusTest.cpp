@@ -21,6 +21,14 @@ struct tHandler : nKvRtkit100::iInterruptHandler, nKvRtkit100::iSecondaryInterru
     void handleSecondary() override { secondary(); }
 };
 
+// Within a time that even a busy machine does not need.
+bool comesTrue(const std::function<bool()>& condition) {
+    constexpr u32 kMostLooks = 30'000;
+    for (u32 looks = 0; looks < kMostLooks && !condition(); ++looks)
+        tThreadUtility::sleep(1);
+    return condition();
+}
+
 class tTarselBusTest : public testing::Test {
   public:
     // Builds the bus objects over a device and answers what stays behind.
@@ -148,8 +156,7 @@ TEST(tTarselAcquisitionTest, AFiniteRecordComesThroughTheDispatcherInOrder) {
     arm(test, kChannels, kScans, 200, &status);
     test.getMap().writeField(kStartRecord, 1, &status);
     EXPECT_EQ(ended->wait(1000, &status.code), 1u);
-    while (test.getMap().readField(kConversionActive, &status) != 0)
-        tThreadUtility::yield();
+    EXPECT_TRUE(comesTrue([&] { return test.getMap().readField(kConversionActive, &status) == 0; }));
     dispatcher.disableSource(kAIFIFODataSource, status);
     EXPECT_GT(samples.size(), kChannels * kScans - 200) << "all but the last words came by interrupts";
     readWords();
@@ -220,28 +227,32 @@ TEST(tTarselAcquisitionTest, SourcesComeAndGoWhileTheBoardInterrupts) {
     const auto useSource = [&](u32 source) {
         for (u32 round = 0; round < 40; ++round) {
             nKvDiag100::tStatus2 status;
-            std::atomic<u32> primaries = 0, secondaries = 0;
+            const u32 reports = 1 + round % 4;
+            std::atomic<u32> primaries = 0, secondaries = 0, calls = 0;
             const auto handler = std::make_unique<tHandler>();
             handler->primary = [&] {
                 while (source == kAIFIFODataSource && fifo.readField(kWordCount, nullptr) != 0)
                     fifo.readRegister(kAIFIFOData, nullptr);
+                ++calls;
+                // One report is under way at a time, so none can stand in for another.
+                if (primaries != secondaries || primaries == reports)
+                    return 1u;
                 ++primaries;
                 return 2u;
             };
             handler->secondary = [&] { ++secondaries; };
             dispatcher.attachHandler(source, handler.get(), handler.get(), status);
             dispatcher.enableSource(source, status);
-            while (secondaries == 0)
-                tThreadUtility::sleep(1);
-            const u32 seen = primaries;
-            while (secondaries < 2 && round % 4 == 0)
-                tThreadUtility::sleep(1);
-            EXPECT_GE(seen, 1u);
+            // Now and then the last report meets the detach.
+            const u32 awaited = round % 2 == 0 ? reports : reports - 1;
+            const bool hasAll = comesTrue([&] { return secondaries >= awaited; });
             dispatcher.disableSource(source, status);
             dispatcher.detachHandler(source, status);
-            const u32 last = primaries + secondaries;
+            ASSERT_TRUE(hasAll) << "a deferred report was lost";
+            const u32 last = calls + secondaries;
             tThreadUtility::yield();
-            EXPECT_EQ(primaries + secondaries, last);
+            EXPECT_EQ(calls + secondaries, last);
+            EXPECT_LE(secondaries, primaries);
             EXPECT_EQ(status.code, 0);
         }
     };

@@ -66,10 +66,10 @@ u32 tTarselSylvarAIDeviceFIFO::read(u16* destination, u32 count, tStatus2& statu
 }
 
 bool tTarselSylvarAIDeviceFIFO::isEmpty(tStatus2& status, bool countsSingleSample) {
-    if (holdsSample_ || status.code < 0)
+    if (status.code < 0)
         return false;
     board_.refresh(kAIFIFOStatus, &status);
-    return board_.getField(kHasWords, &status) == 0 &&
+    return !holdsSample_ && board_.getField(kHasWords, &status) == 0 &&
            !(countsSingleSample && board_.getField(kHasSingleSample, &status) != 0);
 }
 
@@ -86,9 +86,9 @@ bool tTarselSylvarAIDeviceFIFO::hasOverflowed(tStatus2& status) {
 }
 
 // Of the status that the last look has left.
-u32 tTarselSylvarAIDeviceFIFO::getReadyCount() const {
+u32 tTarselSylvarAIDeviceFIFO::countReady(tStatus2& status) {
     const u32 samplesPerWord = settings.isOneSamplePerWord ? 1 : 2;
-    return board_.getField(kWordCount, nullptr) * samplesPerWord + holdsSample_;
+    return std::max(board_.getField(kWordCount, &status) * samplesPerWord + holdsSample_, 1u);
 }
 
 // The hardware confirms both the request and its end.

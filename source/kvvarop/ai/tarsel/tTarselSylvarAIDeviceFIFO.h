@@ -18,7 +18,7 @@ class tTarselSylvarAIDeviceFIFO final : public tBaseAIDeviceFIFO {
     bool isFull(nKvDiag100::tStatus2& status) override;
     bool isHalfFull(nKvDiag100::tStatus2& status) override;
     bool hasOverflowed(nKvDiag100::tStatus2& status) override;
-    u32 getReadyCount() const override;
+    u32 countReady(nKvDiag100::tStatus2& status) override;
     void clear(nKvDiag100::tStatus2& status) override;
 
     u32 getDataInterruptCondition(nKvDiag100::tStatus2& status) override;

@@ -34,8 +34,8 @@ tTarselSylvarAISubsystem::tTarselSylvarAISubsystem(const nSylRLP100::tBoardDescr
                                      record.fifo->sampleSizeInBytes},
         board, dispatcher, status);
     sampleClockWait = std::make_unique<tBaseAIWFNSCPrimitive>(*engine, *converter);
-    immediateTap =
-        std::make_unique<tBaseAIImmediateTap>(device, record, *frontEnd, *converter, *engine, *fifo);
+    immediateTap = std::make_unique<tBaseAIImmediateTap>(device, record, *frontEnd, *dataPath, *converter,
+                                                         *engine, *fifo);
     singlePointTap = std::make_unique<tBaseAIImmediateDMATap>(device, bus.getWindows(), *dataPath, *frontEnd,
                                                               *converter, *engine, *fifo);
     interruptTap = std::make_unique<tBaseAIInterruptTap>(*dataPath, *converter, *engine, *fifo);

@@ -1,0 +1,63 @@
+#include <algorithm>
+
+#include "kvbufp/tStreamBuffer.h"
+#include "kvhostp/tPlatformClock.h"
+
+// What DMA has brought is held back until a look at the board, after it arrived, has found no loss. Readers
+// look when they need it, and the library's thread in between, so that a loss takes little with it.
+namespace nKvBufR100 {
+
+void tStreamBuffer::setLossWatcher(iLossWatcher* watcher, nKvDiag100::tStatus2& status) {
+    if (watcher != nullptr)
+        open(status);
+    if (watcher != nullptr && status.code < 0)
+        return;
+    std::unique_lock lock(mutex_);
+    confirm(lock);
+    if (watcher_ == nullptr)
+        confirmed_ = written_;
+    watcher_ = watcher;
+    while (lookers_ != 0)
+        looked_.wait(lock, tPlatformClock::kNever);
+}
+
+// After something has arrived.
+void tStreamBuffer::askForLook() {
+    constexpr u64 kPeriod = 500'000;  // nanoseconds
+    if (watcher_ == nullptr)
+        return;
+    const u64 now = tPlatformClock::now();
+    if (now < nextLook_ && !isChannelRefused_)
+        return;
+    nextLook_ = now + kPeriod;
+    post();
+}
+
+void tStreamBuffer::tell() {
+    std::unique_lock lock(mutex_);
+    confirm(lock);
+}
+
+void tStreamBuffer::confirm(std::unique_lock<std::mutex>& lock) {
+    iLossWatcher* const watcher = watcher_;
+    if (watcher == nullptr || confirmed_ >= written_ || phase_ == kEnded)
+        return;
+    const u64 arrived = written_;
+    const u32 run = runs_;
+    nKvDiag100::tStatus2 loss;
+    ++lookers_;
+    lock.unlock();
+    const u32 margin = watcher->lookForLoss(loss);
+    lock.lock();
+    if (--lookers_ == 0 && !looked_.isEmpty())
+        looked_.notifyAll();
+    if (run != runs_ || phase_ == kEnded || watcher_ == nullptr)
+        return;
+
+    confirmed_ = std::max(confirmed_, loss.code >= 0 ? arrived : std::min(arrived, confirmed_ + margin));
+    const bool isRecordWhole = total_ != 0 && !run_.isRecordAtEnd && confirmed_ >= total_;
+    if (loss.code < 0 && !isRecordWhole)
+        end(loss);
+}
+
+}  // namespace nKvBufR100

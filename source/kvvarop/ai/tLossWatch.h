@@ -1,0 +1,38 @@
+#pragma once
+
+#include <atomic>
+
+#include "kvvarop/ai/tBaseAIADC.h"
+#include "kvvarop/ai/tBaseAIDeviceFIFO.h"
+
+namespace nSylP100 {
+
+// Tells whether a run has lost samples. Nothing marks the gap, and the interrupt may come any time later. So
+// a sample counts only when a look AFTER it reached the FIFO has found no loss.
+class tLossWatch {
+  public:
+    struct tLoss {
+        i32 code = 0;  // 0: none so far
+        // Whatever had left the FIFO at the last look without a loss, so many more samples come before the
+        // gap.
+        u32 margin = 0;
+
+        u32 getMarginAfter(u32 taken) const { return margin - std::min(margin, taken); }
+    };
+
+    tLossWatch(tBaseAIADC& converter, tBaseAIDeviceFIFO& fifo) : converter_(converter), fifo_(fifo) {}
+
+    tLoss look() const;  // from any thread, at every level
+
+    // The interrupt tells of a loss before it acknowledges the latch.
+    void note(i32 code) { (code == kStatusConverterOverrun ? isOverrunNoted_ : isOverflowNoted_) = true; }
+    void forget() { isOverflowNoted_ = isOverrunNoted_ = false; }
+
+  private:
+    tBaseAIADC& converter_;
+    tBaseAIDeviceFIFO& fifo_;
+    std::atomic<bool> isOverflowNoted_ = false;
+    std::atomic<bool> isOverrunNoted_ = false;
+};
+
+}  // namespace nSylP100
