@@ -248,6 +248,7 @@ TEST(tTarselSylvarDriverTest, ComesUpOnceTheDeviceIsThere) {
 }
 
 TEST(tTarselSylvarDriverTest, SurvivesEachRefusedAllocation) {
+    EXPECT_EQ(tDriverRig().start(), 0);  // what the framework makes once in a process
     u32 granted = 0;
     for (bool wasRefused = true; wasRefused; ++granted) {
         SCOPED_TRACE(granted);

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <new>
 #include <utility>
 
 #include "kvhostp/hostLog.h"
+#include "kvhostp/hostMemory.h"
 #include "kvhostp/tClock.h"
 #include "kvhostp/tInterruptLevel.h"
 
@@ -78,18 +78,22 @@ u32 tSimulatedBus::mapWindow(u32 selector0, u32 selector1, u64 offset, u64 size,
     if (offset >= spaceSize || size > spaceSize - offset)
         return 0;
     const std::lock_guard lock(windowLock_);
-    tSpace& space = spaces_[busSpace(selector0, selector1)];
-    if (space.address == 0 && board_ != nullptr) {
-        space.window = std::make_unique<tSimulatedWindow>(*board_, busSpace(selector0, selector1), code);
-        space.address = space.window->getAddress();
-    } else if (space.address == 0) {
-        space.memory.reset(new (std::nothrow) u8[spaceSize]());
-        space.address = reinterpret_cast<std::uintptr_t>(space.memory.get());
-    }
-    if (space.address == 0)
-        return 0;
-    windows_[++lastWindow_] = space.address + offset;
-    return lastWindow_;
+    u32 window = 0;
+    tryAllocate(code, [&] {
+        tSpace& space = spaces_[busSpace(selector0, selector1)];
+        if (space.address == 0 && board_ != nullptr) {
+            space.window = std::make_unique<tSimulatedWindow>(*board_, busSpace(selector0, selector1), code);
+            space.address = space.window->getAddress();
+        } else if (space.address == 0) {
+            space.memory = std::make_unique<u8[]>(spaceSize);
+            space.address = reinterpret_cast<std::uintptr_t>(space.memory.get());
+        }
+        if (space.address == 0)
+            return;
+        windows_[++lastWindow_] = space.address + offset;
+        window = lastWindow_;
+    });
+    return window;
 }
 
 void tSimulatedBus::unmapWindow(u32 window, i32*) {
