@@ -27,7 +27,8 @@ class tCaseInsensitiveWString {
     tCaseInsensitiveWString() = default;
     tCaseInsensitiveWString(const char16_t* text) : text_(text != nullptr ? text : u"") {}
     tCaseInsensitiveWString(std::u16string_view text) : text_(text) {}
-    tCaseInsensitiveWString(std::u16string text) : text_(std::move(text)) {}
+    tCaseInsensitiveWString(const std::u16string& text) : text_(text) {}
+    tCaseInsensitiveWString(std::u16string&& text) : text_(std::move(text)) {}
 
     const std::u16string& str() const { return text_; }
     const char16_t* c_str() const { return text_.c_str(); }

@@ -36,17 +36,20 @@ void tSettingsManagerBase::initialize(iTaskFacade* task, const nKvRt100::tEnviro
     getBlock().setRuntimePrimitiveID(primitiveID_, status);
 }
 
-// It counts as committed after a failed add too: the task has kept the class name, and the next update files
-// the block.
+// It counts as committed after a failed add too, and the next update files the block. Where the task had no
+// memory even for the class name, it does not know the id, and the block is added again.
 void tSettingsManagerBase::commit(u32 linksChanged, tStatus2& status) {
     if (status.code < 0)
         return;
     if (task_ == nullptr)
         return raise(status, kStatusObjectMissing);
+    tStatus2 update;
     if (isCommitted_)
-        task_->updatePrimitiveSettings(getBlock(), environment_, linksChanged, status);
-    else
+        task_->updatePrimitiveSettings(getBlock(), environment_, linksChanged, update);
+    if (!isCommitted_ || update.code == kStatusObjectMissing)
         task_->addPrimitiveSettings(getBlock(), className_, environment_, status);
+    else
+        status.mergeStatus(update);
     isCommitted_ = true;
 }
 

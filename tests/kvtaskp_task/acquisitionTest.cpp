@@ -192,6 +192,52 @@ TEST_P(TaskOnBoard, DestroyedInAnyStateItLeavesNothingBehind) {
     acquire(*task);
 }
 
+TEST_P(TaskOnBoard, AnAbortMayComeAtAnyMoment) {
+    task->setAttribute(kSampleMode, kContinuous, status);
+    std::atomic<bool> isOver = false;
+    tWorker aborter([&] {
+        for (u32 round = 0; round < 100; ++round) {
+            tThreadUtility::sleep(round % 4);
+            tStatus2 own;
+            task->abort(own);
+            EXPECT_GE(own.code, 0);
+        }
+        isOver = true;
+    });
+    for (u32 round = 0; !isOver; ++round) {
+        std::array<f64, 20> volts;
+        task->read(volts.data(), 10, kPatience, status);
+        const i32 code = takeCode();
+        EXPECT_TRUE(code == 0 || code == -88709) << code;
+        if (round % 3 == 0) {
+            task->stop(status);
+            task->setAttribute(kSampleClockRate, 10'000 + round % 2, status);
+        }
+    }
+    aborter.waitForEnd();
+    task->stop(status);
+    task->setAttribute(kSampleMode, kFinite, status);
+    acquire(*task);
+}
+
+TEST_P(TaskOnBoard, ALackOfMemoryAtAnyStepLeavesItUsable) {
+    bool hasFailed = true;
+    for (u32 allowed = 0; hasFailed; ++allowed) {
+        SCOPED_TRACE(allowed);
+        task = makeTask();
+        {
+            const nKvHostSim::tAllocationLimit limit(allowed);
+            task->createChannel(u"third", u"Dev1/ai2", status);
+            task->start(status);
+        }
+        hasFailed = status.code < 0;
+        ASSERT_EQ(takeCode(), hasFailed ? -50352 : 0);
+        task->start(status);
+        ASSERT_EQ(takeCode(), 0);
+        task.reset();
+    }
+}
+
 TEST_P(TaskOnBoard, RefusalsLeaveItAsItWas) {
     task->setAttribute(kSampleMode, kRising, status);
     EXPECT_EQ(takeCode(), -200077);

@@ -103,7 +103,9 @@ void tTestExpert::initialize(iTaskFacade* task, IkelmObjectEZPtr device, tStatus
 iChannelExpert* tTestExpert::createChannel(const tName& name,
                                            const tPhysicalChannelConfigurationItr& physicalChannel,
                                            tStatus2& status) {
-    auto channel = std::make_unique<tChannel>();
+    auto channel = tryMake<tChannel>(&status.code);
+    if (channel == nullptr)
+        return nullptr;
     channel->name = name;
     channel->number = (*physicalChannel).names.front().str().back() - u'0';
     channel->attributes.setOwner(task_);
