@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "kelm/kelm.h"
 #include "kvhostp/deviceRecord.h"
 #include "kvhostp/win32.h"
 #include "kvrtp/drivers.h"
@@ -31,6 +32,29 @@ u32 makeDeviceID() {
     return ++last;
 }
 
+// As the machine's device detection does it: under the first name that is free, which is answered.
+std::string fileInStore(const nSylRLP100::tBoardDescriptor& descriptor, const nKvBroker100::tGUID& guid,
+                        tStatus2& status) {
+    const nSylRLP100::tAOCapabilityRecord* const outputs = descriptor.aoRecord;
+    for (u32 number = 1; status.code >= 0; ++number) {
+        const std::string name = "Dev" + std::to_string(number);
+        tStatus2 attempt;
+        nKelm100::addDevice(
+            {.hostName = u"",
+             .guid = guid,
+             .name = {name.begin(), name.end()},
+             .productID = descriptor.productID,
+             .aiMemoryBytes = descriptor.aiRecord->fifo->sizeInBytes,
+             .aoMemoryBytes = outputs != nullptr ? outputs->fifoSize * outputs->sampleSizeInBytes : 0},
+            attempt);
+        if (attempt.code >= 0)
+            return name;
+        if (attempt.code != kStatusInconsistent)
+            status.mergeStatus(attempt);
+    }
+    return {};
+}
+
 }  // namespace
 
 tLoadedModule::tLoadedModule() : module_(loadModule(getModuleImage())) {}
@@ -55,6 +79,7 @@ tSimulatedDevice::tSimulatedDevice(const nSylRLP100::tBoardDescriptor& descripto
     : descriptor_(descriptor),
       id_(makeDeviceID()),
       guid_(std::array<u32, 4>{descriptor.productID, 0, 0, id_}),
+      name_(fileInStore(descriptor, guid_, status)),
       board_(createBoard(descriptor.productID)) {
     restartInputs();
     insert(status);
@@ -69,13 +94,15 @@ void tSimulatedDevice::insert(tStatus2& status) {
                                           .deviceID = id_,
                                           .hostName = "",
                                           .driverClassName = "nSylR100::tTarselSylvarDriver",
-                                          .initializerClassName = "",
-                                          .clientClassName = ""},
+                                          .initializerClassName = "nSylR100::tTarselSylvarDriverInitializer",
+                                          .clientClassName = "nSylR100::tTarselSylvarDriverClient"},
                                          status);
 }
 
 tSimulatedDevice::~tSimulatedDevice() {
     remove();
+    tStatus2 dropped;
+    nKelm100::removeDevice(guid_, dropped);
 }
 
 u32 tSimulatedDevice::remove() {

@@ -45,12 +45,16 @@ class tSimulatedDevice {
 
     const nSylRLP100::tBoardDescriptor& getDescriptor() const { return descriptor_; }
     const nKvBroker100::tGUID& getGUID() const { return guid_; }
+    const std::string& getName() const {
+        return name_;
+    }  // "Dev1"; the store keeps it while the board is away
     nSimulation::tBoard& getBoard() { return *board_; }
 
   private:
     const nSylRLP100::tBoardDescriptor& descriptor_;
     const u32 id_;
     const nKvBroker100::tGUID guid_;
+    const std::string name_;
     std::atomic<u64> scans_ = 0;
     const std::unique_ptr<nSimulation::tBoard> board_;
     std::atomic<bool> isPresent_ = false;

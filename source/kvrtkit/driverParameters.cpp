@@ -23,6 +23,17 @@ bool tFileDriverParametersDataProvider::getValue(std::string_view section, std::
     return false;
 }
 
+std::string tFileDriverParametersDataProvider::getText(std::string_view section, std::string_view key,
+                                                       tStatus2& status) {
+    std::string text;
+    for (const std::string& path : paths_) {
+        tIniFile file;
+        if (text.empty() && file.open(path.c_str(), status))
+            tryAllocate(&status.code, [&] { text = file.getText(section, key); });
+    }
+    return text;
+}
+
 u32 tGlobalDriverParametersImpl::getParameter(std::u16string_view key, u32 defaultValue, tStatus2& status,
                                               bool bypassesCache, std::string_view section) {
     if (status.code < 0)
@@ -45,6 +56,15 @@ u32 getDriverParameter(std::u16string_view key, u32 defaultValue, tStatus2& stat
         nSylRLP100::tModuleWide<tGlobalDriverParametersImpl>::get();
     return parameters != nullptr ? parameters->getParameter(key, defaultValue, status, bypassesCache, section)
                                  : defaultValue;
+}
+
+std::string getDriverText(std::string_view key, std::string_view defaultText, tStatus2& status,
+                          std::string_view section) {
+    tGlobalDriverParametersImpl* const parameters =
+        nSylRLP100::tModuleWide<tGlobalDriverParametersImpl>::get();
+    const std::string text =
+        parameters != nullptr ? parameters->getText(key, status, section) : std::string();
+    return text.empty() ? std::string(defaultText) : text;
 }
 
 }  // namespace nKvRtkit100

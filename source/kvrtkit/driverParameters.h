@@ -8,7 +8,7 @@
 #include "kvdiagp/status.h"
 #include "kvhostp/tRecursiveLock.h"
 
-// Unsigned numbers that tune a driver on its target, without a new build:
+// Unsigned numbers and texts that tune a driver on its target, without a new build:
 //
 //     [sylrp]
 //     BypassProgramConfigFIFODelay = 1
@@ -20,6 +20,9 @@ class iGlobalDriverParametersDataProvider {
     // False, with or without an error: there is no value.
     virtual bool getValue(std::string_view section, std::u16string_view key, u32& value,
                           nKvDiag100::tStatus2& status) = 0;
+    // Empty when there is none.
+    virtual std::string getText(std::string_view section, std::string_view key,
+                                nKvDiag100::tStatus2& status) = 0;
 };
 
 // Looks into two INI files; the first that has the key counts. A file that does not exist is no error.
@@ -29,6 +32,8 @@ class tFileDriverParametersDataProvider final : public iGlobalDriverParametersDa
         : paths_{std::move(firstPath), std::move(secondPath)} {}
     bool getValue(std::string_view section, std::u16string_view key, u32& value,
                   nKvDiag100::tStatus2& status) override;
+    std::string getText(std::string_view section, std::string_view key,
+                        nKvDiag100::tStatus2& status) override;
 
   private:
     const std::array<std::string, 2> paths_;
@@ -41,6 +46,10 @@ class tGlobalDriverParametersImpl {
         : provider_(provider) {}
     u32 getParameter(std::u16string_view key, u32 defaultValue, nKvDiag100::tStatus2& status,
                      bool bypassesCache, std::string_view section);
+    // A text may be a secret and is not remembered.
+    std::string getText(std::string_view key, nKvDiag100::tStatus2& status, std::string_view section) {
+        return provider_.getText(section, key, status);
+    }
 
   private:
     iGlobalDriverParametersDataProvider& provider_;
@@ -51,5 +60,8 @@ class tGlobalDriverParametersImpl {
 // Asks the loaded module's parameters; without a module, and after an error, the default.
 u32 getDriverParameter(std::u16string_view key, u32 defaultValue, nKvDiag100::tStatus2& status,
                        bool bypassesCache = true, std::string_view section = "sylrp");
+// The same for a text; one that is empty counts as absent.
+std::string getDriverText(std::string_view key, std::string_view defaultText, nKvDiag100::tStatus2& status,
+                          std::string_view section = "sylrp");
 
 }  // namespace nKvRtkit100

@@ -174,12 +174,16 @@ bool tIniFile::itemExists(std::string_view section, std::string_view key) const 
     return findItem(section, key) != nullptr;
 }
 
+std::string_view tIniFile::getText(std::string_view section, std::string_view key) const {
+    const tItem* const item = findItem(section, key);
+    return item != nullptr ? item->value : std::string_view();
+}
+
 bool tIniFile::getValue(std::string_view section, std::string_view key, u32& value,
                         nKvDiag100::tStatus2& status) const {
     if (status.code < 0)
         return false;
-    const tItem* const item = findItem(section, key);
-    std::string_view text = item != nullptr ? trim(item->value) : std::string_view();
+    std::string_view text = trim(getText(section, key));
     if (text.empty()) {
         raise(status, kStatusNoSuchItem, kAtValue);
         return false;

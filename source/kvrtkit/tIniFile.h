@@ -28,6 +28,8 @@ class tIniFile {
     // An unsigned decimal number. -50003: there is none; -50175: something else.
     bool getValue(std::string_view section, std::string_view key, u32& value,
                   nKvDiag100::tStatus2& status) const;
+    // Empty when there is none. Lives as long as the file stays as it is.
+    std::string_view getText(std::string_view section, std::string_view key) const;
 
   private:
     struct tItem {

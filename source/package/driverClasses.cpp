@@ -1,4 +1,5 @@
 #include "kvvaror/driver/tTarselSylvarDriver.h"
+#include "kvvaror/eeprom/tBaseEEPROMSupervisor.h"
 #include "kvvaror/pools/tVaro_GUIDIdentifier.h"
 #include "kvvaror/routables/tTarselRoutableRegistrar.h"
 #include "kvvaror/supervisors/signalSupervisors.h"
@@ -16,6 +17,7 @@ tClassRows registerDriverClasses() {
         KV_CLASS(nSylR100::tPCIeTarselSylvarRoutableRegistrar),
         KV_CLASS(nSylR100::tPXIeTarselSylvarRoutableRegistrar),
         KV_CLASS(nSylR100::tTarselLineFilterSupervisor),
+        KV_CLASS(nSylR100::tQRTEEPROMSupervisor),
         KV_CLASS(nSylR100::tAIImmediateTapSupervisor),
         KV_CLASS(nSylR100::tBaseAIImmediateTapSupervisor<nKvVaroP::tBaseAIImmediateDMATap>),
         KV_CLASS(nSylR100::tBaseAIImmediateTapSupervisor<nKvVaroP::tBaseAIImmediateTap>),

@@ -1,4 +1,5 @@
 #include "kvvaror/aoRefactor/writerSupervisors.h"
+#include "kvvaror/eeprom/tBaseEEPROMSupervisor.h"
 #include "kvvaror/routables/iTarselRoutableRegistrar.h"
 #include "kvvaror/supervisors/signalSupervisors.h"
 #include "kvvaror/supervisors/tBaseAIDMATapSupervisor.h"
@@ -34,7 +35,9 @@ tClassRows registerSupervisorClasses() {
         KV_CLASS(nSylR100::tAOInterruptWriterSupervisor),
         KV_CLASS(nSylR100::tAOTimingSupervisor),
         KV_CLASS(nSylR100::tAOWaitForNextSampleClockSupervisor),
+        KV_CLASS(nSylR100::tBaseEEPROMSupervisor),
         KV_CLASS(nSylR100::tTarselFREQOUTPrimitiveSupervisor),
+        KV_CLASS(nSylR100::tTarselEEPROMSupervisor),
         KV_ABSTRACT_CLASS(nSylR100::iTarselRoutableRegistrar),
         KV_CLASS(nSylR100::tTarselSylvarAIImmediateTapSupervisor),
     });

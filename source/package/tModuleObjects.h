@@ -2,6 +2,7 @@
 
 #include "kvrtkit/driverParameters.h"
 #include "kvvaror/configurationStore.h"
+#include "kvvaror/hardwareConfiguration.h"
 #include "kvvaror/topographies/tTopography.h"
 #include "kvvaror/version.h"
 #include "kvvarorlp/tModuleWide.h"
@@ -24,4 +25,5 @@ struct tModuleObjects {
     nKvRtkit100::tFileDriverParametersDataProvider parameterFiles{"/kvvexa.ini", "/kv-rt.ini"};
     tModuleWide<nKvRtkit100::tGlobalDriverParametersImpl> driverParameters{parameterFiles};
     tModuleWide<nSylR100::tConfigurationStoreLibraries> configurationStore;
+    tModuleWide<nSylR100::tHardwareConfiguration> hardwareConfiguration;
 };

@@ -15,6 +15,8 @@ tTarselSylvarDevice::tTarselSylvarDevice(iDevice& node, const nKvBroker100::tGUI
     bus = tryMake<tTarselSylvarBus>(&status.code, node, *descriptor, deviceGUID, status);
     if (status.code < 0)
         return;
+    calibration = tryMake<tTarselSylvarCalSubsystem>(&status.code, *descriptor, *bus,
+                                                     node.getTag(2, &status.code) == kTagSimulated, status);
     ai = tryMake<tTarselSylvarAISubsystem>(&status.code, *descriptor, *bus, status);
     bus->getMap()->setField(kBoardClockEnable1, 1, &status);
     bus->getMap()->writeField(kBoardClockEnable2, 1, &status);

@@ -2,6 +2,7 @@
 
 #include "kvvarop/ai/tarsel/tTarselSylvarAISubsystem.h"
 #include "kvvarop/aoRefactor/tarsel/tTarselAORefactorSubsystem.h"
+#include "kvvarop/calibration/tarsel/tTarselSylvarCalSubsystem.h"
 #include "kvvarop/calibration/tarsel/tarselSources.h"
 #include "kvvarop/tarsel/tTarselAnalogTriggerPrimitive.h"
 #include "kvvarop/tarsel/tTarselFREQOUTPrimitive.h"
@@ -19,6 +20,7 @@ class tTarselSylvarDevice {
 
     const nSylRLP100::tBoardDescriptor* descriptor = nullptr;
     std::unique_ptr<tTarselSylvarBus> bus;
+    std::unique_ptr<tTarselSylvarCalSubsystem> calibration;
     std::unique_ptr<tTarselSylvarAISubsystem> ai;
     std::unique_ptr<tTarselAORefactorSubsystem> ao;            // null on a board without outputs
     std::unique_ptr<tTarselFREQOUTPrimitive> frequencyOutput;  // null on a board without counters

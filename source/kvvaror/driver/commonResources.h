@@ -2,6 +2,7 @@
 
 #include "kvvarop/ai/tBaseAISubsystem.h"
 #include "kvvarop/aoRefactor/aoInterfaces.h"
+#include "kvvarop/eeprom/tEEPROM.h"
 #include "kvvarop/tBaseAnalogTriggerPrimitive.h"
 #include "kvvaror/driver/tBaseDriver.h"
 #include "kvvaror/pools/tPool.h"
@@ -39,6 +40,27 @@ std::unique_ptr<nKvRt100::iResourcePool> poolAnalogTrigger(Board& board, u32, nK
     return makePool<nSylP100::tBaseAnalogTriggerPrimitive>(board.device->analogTrigger.get(), status);
 }
 
+template <class Board>
+std::unique_ptr<nKvRt100::iResourcePool> poolEEPROM(Board& board, u32, nKvDiag100::tStatus2& status) {
+    return tryMake<tEEPROMResourcePool<nSylP100::tEEPROM*>>(&status.code,
+                                                            board.device->calibration->eeprom.get());
+}
+
+template <class Board>
+std::unique_ptr<nKvRt100::iResourcePool> poolReference(Board& board, u32, nKvDiag100::tStatus2& status) {
+    return makePool(board.device->calibration->reference.get(), status);
+}
+
+template <class Board>
+u32 countSensors(const Board& board) {
+    return board.device->calibration->temperatureSensor != nullptr;
+}
+
+template <class Board>
+std::unique_ptr<nKvRt100::iResourcePool> poolSensor(Board& board, u32, nKvDiag100::tStatus2& status) {
+    return makePool(board.device->calibration->temperatureSensor.get(), status);
+}
+
 // clang-format off
 template <class Board>
 constexpr tResourceRow<Board> kCommonResources[] = {
@@ -53,6 +75,9 @@ constexpr tResourceRow<Board> kCommonResources[] = {
     {"AITimingController", 0, one, poolAI<&nSylP100::tBaseAISubsystem::engine>},
     {"AIWFNSCPrimitive",   0, one, poolAI<&nSylP100::tBaseAISubsystem::sampleClockWait>},
     {"AnalogTrigger",      0, countAnalogTriggers, poolAnalogTrigger},
+    {"tEEPROM",            0, one, poolEEPROM},
+    {"CalibrationPWM",     0, one, poolReference},
+    {"TemperatureSensor",  0, countSensors, poolSensor},
 };
 // clang-format on
 

@@ -157,8 +157,8 @@ class tR753_R763ContentMap final : public tHeaderContentMap {
     static constexpr tScaledRange kRanges[] = {k10V, k5V, k2500mV, k1250mV};
     static constexpr tCalibrationKind kTrims[] = {kOffsetTrim, kFineOffsetTrim, kGainTrim, kFineGainTrim};
     // These stand outside both areas.
-    static constexpr tCalibrationKind kTriggerKinds[] = {kUpperTriggerGain, kUpperTriggerOffset,
-                                                         kLowerTriggerGain, kLowerTriggerOffset};
+    static constexpr tCalibrationKind kTriggerKinds[] = {kFirstTriggerGain, kFirstTriggerOffset,
+                                                         kSecondTriggerGain, kSecondTriggerOffset};
     static constexpr u32 kTriggerStart = 512, kTriggerSize = sizeof(f32), kInputPlaces = 8;
 };
 

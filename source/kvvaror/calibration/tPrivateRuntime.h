@@ -1,0 +1,47 @@
+#pragma once
+
+#include "kvrtp/runtime.h"
+
+namespace nSylR100 {
+
+// A runtime of the module's own, in which it drives primitives outside a task: add them, reserve, commit
+// those that need it, control, release. It is made with the first id, so after a release all of that may come
+// again, with new ids. When the device goes, controls fail and the release succeeds.
+class tPrivateRuntime {
+    using tStatus2 = nKvDiag100::tStatus2;
+
+  public:
+    enum tSide : u32 { kApplicationSide = 1, kBoardSide = 2 };
+
+    explicit tPrivateRuntime(std::string hostName = {}) : hostName_(std::move(hostName)) {}
+    ~tPrivateRuntime();
+
+    void setHostName(std::string hostName) { hostName_ = std::move(hostName); }  // for the next runtime
+    bool exists() const { return runtime_ != nullptr; }
+
+    // Gives the block a new id, and answers it. Blocks that name each other take their ids first.
+    u32 takePrimitiveID(nKvRt100::iPrimitiveSettings& settings, tStatus2& status);
+    void add(const nKvRt100::iPrimitiveSettings& settings, std::string_view supervisorName, tStatus2& status,
+             tSide side = kBoardSide);
+    // Reserves and links what was added. After an error, also an earlier one, nothing is left of the runtime.
+    void reserve(tStatus2& status);
+    // The release takes it back.
+    void commit(u32 primitiveID, tStatus2& status);
+    void release(tStatus2& status);
+
+    // Without a runtime these give -50004.
+    void update(const nKvRt100::iPrimitiveSettings& settings, tStatus2& status, tSide side = kBoardSide);
+    void control(u32 primitiveID, u32 code, nKvRt100::iControlParameterBlock* in,
+                 nKvRt100::iControlParameterBlock* out, tStatus2& status);
+    nKvRt110::iRuntime* get(tStatus2& status);
+
+  private:
+    void applyChanges(tStatus2& status);
+
+    std::string hostName_;
+    std::unique_ptr<nKvRt110::iRuntime> runtime_;
+    std::unique_ptr<nKvRt100::iRuntimeSpecificationChangeList> changes_;
+    std::vector<u32> committed_;
+};
+
+}  // namespace nSylR100

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "kvrtp/drivers.h"
+#include "kvvaror/driver/driverControls.h"
+#include "kvvarorlp/boards/boardDescriptor.h"
+
+namespace nSylR100 {
+
+// An application's handle on a board, on the application's host. All it does goes through the driver's proxy
+// or a runtime, so it may outlive the driver.
+class tBaseDriverClient : public nKvRt120::iDriverClient, public nKvRt100::iDriverClientCompatibilityAdapter {
+  protected:
+    using tStatus2 = nKvDiag100::tStatus2;
+
+  public:
+    void initialize(nKvRt120::iDriverClientContext& context, tStatus2& status) override;
+    // Whether the board's EEPROM answers, and is that of this model: else -200020.
+    void verifyDevice(tStatus2& status) final;
+    void reset(tStatus2& status) final;
+    nKvBroker100::tObject* queryInterface(const nKvBroker100::tClass& interfaceClass,
+                                          tStatus2& status) override;
+
+    void disable(tStatus2& status) final;
+    void enable(tStatus2& status) override;
+
+  protected:
+    static constexpr u32 kProductIDAddress = 0;  // its low 16 bits
+
+    // Of a real board, from its chip.
+    virtual bool isIdentified(tStatus2& status) = 0;
+    // Before initialize -50004.
+    void tellDriver(tDriverControl code, tStatus2& status);
+
+    std::unique_ptr<nKvRt120::tDriverProxy> proxy_;
+    const nSylRLP100::tBoardDescriptor* descriptor_ = nullptr;  // null until initialize has succeeded
+    bool isSimulated_ = false;
+};
+
+}  // namespace nSylR100

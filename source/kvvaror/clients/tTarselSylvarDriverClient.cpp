@@ -1,0 +1,54 @@
+#include "kvvaror/clients/tTarselSylvarDriverClient.h"
+
+#include "kvdiagp/steps.h"
+#include "kvvaror/eeprom/tVaroEEPROMRuntimeManager.h"
+
+namespace nSylR100 {
+
+using nSylP100::bytesOf;
+using nSylP100::tEEPROMPath;
+
+nKvBroker100::tObject* tTarselSylvarDriverClient::queryInterface(const nKvBroker100::tClass& interfaceClass,
+                                                                 tStatus2& status) {
+    if (status.code >= 0 && hasPowerupStates() &&
+        sameClass(interfaceClass, nKvBroker100::staticGetClass<iDigitalPowerupStatesAccessor>()))
+        return this;
+    return tBaseDriverClient::queryInterface(interfaceClass, status);
+}
+
+void tTarselSylvarDriverClient::getPowerupExpertName(std::string& className, tStatus2& status) {
+    if (hasPowerupStates())
+        tryAllocate(&status.code, [&] { className = "nKvPwrupX000::tProgPowerupDeviceExpert"; });
+}
+
+bool tTarselSylvarDriverClient::hasPowerupStates() const {
+    return descriptor_ != nullptr && descriptor_->dioRecord != nullptr &&
+           descriptor_->dioRecord->powerUpMode != 0;
+}
+
+// Only a byte that is uncommitted is read from the chip again, hence the cached write. Where the read is not
+// reached, the end of the reservation drops it. The driver does not know who has reserved what, so only what
+// this call has got is given back.
+bool tTarselSylvarDriverClient::isIdentified(tStatus2& status) {
+    using tThis = tTarselSylvarDriverClient;
+    static constexpr nKvDiag100::tStep<tThis> kTakeDevice[] = {
+        {[](tThis& client, tStatus2& own) { client.tellDriver(kDriverReserveRouting, own); },
+         [](tThis& client, tStatus2& own) { client.tellDriver(kDriverReleaseRouting, own); }},
+        {[](tThis& client, tStatus2& own) { client.tellDriver(kDriverReserveDevice, own); },
+         [](tThis& client, tStatus2& own) { client.tellDriver(kDriverReleaseDevice, own); }},
+    };
+    u16 stored = 0;
+    withEEPROM(*proxy_, *descriptor_, status, [&](tVaroEEPROMRuntimeManager& eeprom) {
+        eeprom.writeValue(tEEPROMPath::kCached, kProductIDAddress, bytesOf(stored), status);
+        nKvDiag100::runSteps<tThis>(*this, kTakeDevice, status);
+        if (status.code < 0)
+            return;
+        eeprom.openForRead(status);
+        eeprom.readValue(tEEPROMPath::kDirect, kProductIDAddress, bytesOf(stored), status);
+        eeprom.close(status);
+        nKvDiag100::undoSteps<tThis>(*this, kTakeDevice, status);
+    });
+    return stored == static_cast<u16>(descriptor_->productID);
+}
+
+}  // namespace nSylR100

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "kvtaskp/experts.h"
+#include "kvvaror/clients/tBaseDriverClient.h"
+
+namespace nSylR100 {
+
+// The client of a newer board. To verify one takes the whole device: beside a task it gives -50103.
+class tTarselSylvarDriverClient final : public tBaseDriverClient,
+                                        public nKvExpert200::iDigitalPowerupStatesAccessor {
+  public:
+    nKvBroker100::tObject* queryInterface(const nKvBroker100::tClass& interfaceClass,
+                                          tStatus2& status) override;
+    void getPowerupExpertName(std::string& className, tStatus2& status) override;
+
+  private:
+    bool isIdentified(tStatus2& status) override;
+    bool hasPowerupStates() const;
+};
+
+}  // namespace nSylR100

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "kvvaror/eeprom/tVaroEEPROMRuntimeManager.h"
+
+// Experts never ask a board for its constants: these copy them from its EEPROM into the configuration store.
+// A store that has no place for them gives -50303; after any error it keeps what it had.
+namespace nSylR100 {
+
+// Newer boards, at their start and after a calibration: the layout descriptor, then the self-calibration area
+// with zeros for its fixed items and its floats in host byte order.
+struct tTarselSylvarCalKelmLoader {
+    // The EEPROM is reserved. An empty host name is this machine.
+    static void loadCalibrationData(const nKvBroker100::tGUID& deviceGUID, std::string_view hostName,
+                                    tVaroEEPROMRuntimeManager& eeprom, nKvDiag100::tStatus2& status);
+};
+
+// Older boards, at their start: the sizes of their memories in bytes and, where a real board has them, the
+// coefficients of its analog trigger by range and channel.
+void loadCalibrationConstants(nKvRt120::tDriverProxy& proxy, const nSylRLP100::tBoardDescriptor& descriptor,
+                              u32 aiMemory, u32 aoMemory, bool isSimulated, nKvDiag100::tStatus2& status);
+
+}  // namespace nSylR100

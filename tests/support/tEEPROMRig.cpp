@@ -1,0 +1,114 @@
+#include "support/tEEPROMRig.h"
+
+#include <gtest/gtest.h>
+
+#include "kvdevcfgp/configuration.h"
+#include "kvhostp/deviceRecord.h"
+#include "kvvaror/configurationStore.h"
+#include "kvvarorlp/boards/productIDs.h"
+
+namespace nTest {
+
+using nKvRt120::tDriverBroker;
+
+namespace {
+constexpr u32 kEEPROMRigID = 15;
+}
+
+tEEPROMRig::tEEPROMRig(const tSetup& setup)
+    : setup(setup),
+      productID(setup.model == nSimulation::tModel::kR754 ? nSylRLP100::nProductID::kPXIe_R754
+                                                          : nSylRLP100::nProductID::kPCI_R784),
+      board(nSimulation::tBoard::create(setup.model, productID)) {
+    nKelm100::addDevice({.hostName = {setup.host.begin(), setup.host.end()},
+                         .guid = kGUID,
+                         .name = u"Dev1",
+                         .productID = productID,
+                         .simulated = setup.isMarkedSimulated},
+                        status);
+}
+
+tEEPROMRig::~tEEPROMRig() {
+    remove();
+    nKelm100::removeDevice(kGUID, status);
+    EXPECT_EQ(status.code, 0);
+    EXPECT_TRUE(board->takeUnknownAccesses().empty());
+}
+
+i32 tEEPROMRig::start() {
+    remove();
+    isPresent_ = true;
+    nKvHostSim::addDevice({.id = kEEPROMRigID,
+                           .productID = productID,
+                           .kindTag = setup.isMarkedSimulated ? kTagSimulated : 0,
+                           .board = setup.isMarkedSimulated ? nullptr : board.get()},
+                          &status.code);
+    nKvHostSim::startDevice(kEEPROMRigID, &status.code);
+    tDriverBroker::startDevice(
+        {kGUID, kEEPROMRigID, setup.host, "nSylR100::tTarselSylvarDriver",
+         "nSylR100::tTarselSylvarDriverInitializer", "nSylR100::tTarselSylvarDriverClient"},
+        status);
+    return takeCode();
+}
+
+void tEEPROMRig::remove() {
+    if (!std::exchange(isPresent_, false))
+        return;
+    tDriverBroker::stopDevice(kGUID, status);
+    EXPECT_EQ(nKvHostSim::removeDevice(kEEPROMRigID), 0u) << "left behind";
+}
+
+std::unique_ptr<nSylR100::tVaroEEPROMRuntimeManager> tEEPROMRig::hold() {
+    auto manager = std::make_unique<nSylR100::tVaroEEPROMRuntimeManager>();
+    nKvRt120::tDriverProxy proxy(kGUID, status);
+    manager->initialize(&proxy, status);
+    manager->reserve(status);
+    return manager;
+}
+
+std::unique_ptr<nKvRt120::iDriverClient> tEEPROMRig::makeClient() {
+    return nKvBroker100::takeAs<nKvRt120::iDriverClient>(tDriverBroker::createDriverClient(kGUID, status),
+                                                         &status.code);
+}
+
+i32 tEEPROMRig::verify() {
+    if (const auto client = makeClient())
+        client->verifyDevice(status);
+    return takeCode();
+}
+
+tBytes tEEPROMRig::getChip(u32 address, u32 count) {
+    tBytes bytes(count);
+    for (u8& byte : bytes)
+        byte = board->getEEPROM(address++);
+    return bytes;
+}
+
+void tEEPROMRig::setChip(u32 address, const tBytes& bytes) {
+    for (const u8 byte : bytes)
+        board->setEEPROM(address++, byte);
+}
+
+tBytes tEEPROMRig::getStoredCalibration() {
+    const std::u16string host(setup.host.begin(), setup.host.end());
+    const IkelmObjectEZPtr device = nSylR100::openStore(host.c_str(), 0, status).openObject(kGUID, status);
+    const IkelmObjectEZPtr data = nKvDevCfg100::tDevCfgConfiguration::getCapabilityByCLSID(
+                                      device, nKelm100::kCalibrationSectionClass, status)
+                                      .getObjectProperty(0xE2C00014, status);
+    tBytes bytes(data.readBytes(0, nullptr, status));
+    data.readBytes(static_cast<u32>(bytes.size()), bytes.data(), status);
+    return bytes;
+}
+
+bool tEEPROMRig::isAtRest() {
+    using nKvHostSim::busSpace;
+    for (const nKvHostSim::tRegisterAccess& access : board->takeLog())
+        if (access.isWrite)
+            lastStores_[{access.space, access.offset}] = access.value;
+    const auto last = [this](u32 space, u32 offset) { return lastStores_[{space, offset}]; };
+    return last(busSpace(1, 2), 0xC0) == 0x80 && last(busSpace(1, 2), 0xC4) == 0 &&
+           last(busSpace(1, 2), 0xF4) == 1 && last(busSpace(3, 1), 0x30) == 0 &&
+           last(busSpace(1, 3), 0x82) == 0;
+}
+
+}  // namespace nTest
