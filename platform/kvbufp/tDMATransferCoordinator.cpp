@@ -66,6 +66,7 @@ void tDMATransferCoordinator::stop() {
     endMoving();
     if (buffer_ != nullptr)
         buffer_->stop();
+    waitUntilTold();  // or the observer would take it for news of its next run
 }
 
 void tDMATransferCoordinator::endMoving() {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "kvdiagp/statusHelpers.h"
 #include "kvhostp/hostInfo.h"
 #include "kvrtp/supervisors.h"
 
@@ -14,6 +15,15 @@ class iTimingListener {
     virtual void setFirstSampleTime(const tHostTimeAbsolute& time, nKvDiag100::tStatus2& status) = 0;
     virtual void setSamplePeriod(const tHostTimeAbsolute& period, nKvDiag100::tStatus2& status) = 0;
 };
+
+// Whatever the read's status holds; the listener may be null.
+inline void tellTiming(iTimingListener* listener, const tHostTimeAbsolute& time,
+                       const tHostTimeAbsolute& period, nKvDiag100::tStatus2& status) {
+    if (listener == nullptr)
+        return;
+    runMerged(status, [&](nKvDiag100::tStatus2& own) { listener->setFirstSampleTime(time, own); });
+    runMerged(status, [&](nKvDiag100::tStatus2& own) { listener->setSamplePeriod(period, own); });
+}
 
 // Belongs to its supervisor, whose requestCancel ends a blocked call.
 class iInputStream : public virtual nKvBroker100::tObject {

@@ -5,6 +5,7 @@
 #include "kelm/kelm.h"
 #include "kvbufp/registerClasses.h"
 #include "kvdiagp/registerClasses.h"
+#include "kvdigrp/registerClasses.h"
 #include "kvhostp/win32.h"
 #include "kvroute2p/registerClasses.h"
 #include "kvrtp/registerClasses.h"
@@ -23,6 +24,7 @@ const tModuleImage& getModuleImage() {
                 nKvRt100::registerClasses();
                 nKvRoute210::registerClasses();
                 nKvBufR100::registerClasses();
+                nKvDigR100::registerClasses();
                 objects.emplace();
             },
         .destroy = [] { objects.reset(); },

@@ -1,5 +1,9 @@
 #include "kvvaror/aoRefactor/writerSupervisors.h"
 #include "kvvaror/eeprom/tBaseEEPROMSupervisor.h"
+#include "kvvaror/digital/pfiSupervisors.h"
+#include "kvvaror/digital/tCDIOImmedDigSupervisor.h"
+#include "kvvaror/digital/tChangeDetectionSup.h"
+#include "kvvaror/digital/tPCITarselChangeDetectionPrim.h"
 #include "kvvaror/routables/iTarselRoutableRegistrar.h"
 #include "kvvaror/supervisors/signalSupervisors.h"
 #include "kvvaror/supervisors/tBaseAIDMATapSupervisor.h"
@@ -35,8 +39,24 @@ tClassRows registerSupervisorClasses() {
         KV_CLASS(nSylR100::tAOInterruptWriterSupervisor),
         KV_CLASS(nSylR100::tAOTimingSupervisor),
         KV_CLASS(nSylR100::tAOWaitForNextSampleClockSupervisor),
+        KV_ABSTRACT_CLASS(nSylR100::iCDIDMATapSupervisor),
+        KV_CLASS(nSylR100::tBaseCDIDMATapSupervisor),
+        KV_CLASS(nSylR100::tBaseCDIFIFOSupervisor),
+        KV_CLASS(nSylR100::tBaseCDIImmediateTapSupervisor),
+        KV_CLASS(nSylR100::tBaseCDIInterruptTapSupervisor),
+        KV_CLASS(nSylR100::tBaseCDODMATapSupervisor),
+        KV_CLASS(nSylR100::tBaseCDOFIFOSupervisor),
+        KV_CLASS(nSylR100::tBaseCDOImmediateTapSupervisor),
+        KV_CLASS(nSylR100::tBaseCDOInterruptTapSupervisor),
+        KV_CLASS(nSylR100::tCDIOImmedDigSupervisor),
         KV_CLASS(nSylR100::tBaseEEPROMSupervisor),
         KV_CLASS(nSylR100::tTarselFREQOUTPrimitiveSupervisor),
+        KV_ABSTRACT_CLASS(nSylR100::tChangeDetectionPrim),
+        KV_CLASS(nSylR100::tChangeDetectionSup),
+        KV_CLASS(nSylR100::tTarsel37PinDigSupervisor),
+        KV_CLASS(nSylR100::tTarselFixedDirectionDigSupervisor),
+        KV_CLASS(nSylR100::tTarselPFIDigSupervisor),
+        KV_CLASS(nSylR100::tPCITarselChangeDetectionPrim),
         KV_CLASS(nSylR100::tTarselEEPROMSupervisor),
         KV_ABSTRACT_CLASS(nSylR100::iTarselRoutableRegistrar),
         KV_CLASS(nSylR100::tTarselSylvarAIImmediateTapSupervisor),

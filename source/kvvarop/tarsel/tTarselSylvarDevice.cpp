@@ -24,6 +24,11 @@ tTarselSylvarDevice::tTarselSylvarDevice(iDevice& node, const nKvBroker100::tGUI
         ao = tryMake<tTarselAORefactorSubsystem>(&status.code, *descriptor, *bus, status);
     if (tStatus2 miss; nSylRLP100::findCounterDeviceDescriptor(descriptor->productID, miss) != nullptr)
         frequencyOutput = tryMake<tTarselFREQOUTPrimitive>(&status.code, *bus->getMap(), info, status);
+    if (descriptor->cdioRecord != nullptr)
+        cdio = tryMake<tTarselCDIOSubsystem>(&status.code, *descriptor->cdioRecord, *bus, info, status);
+    dio = tryMake<tTarselSylvarDIOSubsystem>(&status.code, *bus, *descriptor->dioRecord, status);
+    if (status.code >= 0 && cdio != nullptr)
+        cdio->writeRedirector->setTarget(dio->controllers[0].get());
     createLineFilters(status);
     createAnalogTrigger(status);
     if (descriptor->hasPLL)

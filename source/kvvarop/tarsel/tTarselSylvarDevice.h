@@ -4,6 +4,8 @@
 #include "kvvarop/aoRefactor/tarsel/tTarselAORefactorSubsystem.h"
 #include "kvvarop/calibration/tarsel/tTarselSylvarCalSubsystem.h"
 #include "kvvarop/calibration/tarsel/tarselSources.h"
+#include "kvvarop/cdio/tarsel/tTarselCDIOSubsystem.h"
+#include "kvvarop/dio/tarsel/tTarselSylvarDIOSubsystem.h"
 #include "kvvarop/tarsel/tTarselAnalogTriggerPrimitive.h"
 #include "kvvarop/tarsel/tTarselFREQOUTPrimitive.h"
 #include "kvvarop/tarsel/tTarselLineFilterPrimitive.h"
@@ -24,6 +26,8 @@ class tTarselSylvarDevice {
     std::unique_ptr<tTarselSylvarAISubsystem> ai;
     std::unique_ptr<tTarselAORefactorSubsystem> ao;            // null on a board without outputs
     std::unique_ptr<tTarselFREQOUTPrimitive> frequencyOutput;  // null on a board without counters
+    std::unique_ptr<tTarselCDIOSubsystem> cdio;  // null on a board without correlated digital I/O
+    std::unique_ptr<tTarselSylvarDIOSubsystem> dio;
     std::vector<std::unique_ptr<tTarselLineFilterPrimitive>> lineFilters;
     std::unique_ptr<tTarselGeneralPWM> lowerThreshold, upperThreshold;
     std::unique_ptr<tTarselSylvarAnalogTriggerPrimitive> analogTrigger;  // null on a board without one

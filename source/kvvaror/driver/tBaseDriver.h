@@ -69,6 +69,7 @@ class tBaseDriver : public nKvRt100::iDriver {
     void registerResources(nKvDiag100::tStatus2& status);
     // Always comes to its end. The destructor of the last class calls it, while the board still stands.
     void tearDown();
+    void releaseResources();  // its first half: no task uses the board any more
 
     template <class Board>
     void createPools(std::span<const tResourceRow<std::type_identity_t<Board>>> rows, Board& board,
@@ -112,7 +113,6 @@ class tBaseDriver : public nKvRt100::iDriver {
     const tControl* findControl(u32 code) const;
     void keepPool(std::string_view name, u32 number, std::unique_ptr<nKvRt100::iResourcePool> pool,
                   nKvDiag100::tStatus2& status);
-    void releaseResources();
     void destroyResources();
 
     void enterReleasedMode(nKvDiag100::tStatus2& status);

@@ -54,6 +54,9 @@ std::span<const tBaseDriver::tControl> tTarselSylvarDriver::getOwnControls() con
 }
 
 void tTarselSylvarDriver::rebuild(tStatus2& status) {
+    releaseResources();
+    if (board_ != nullptr && deviceInfo_.simulated == 0)
+        board_->digital->applyPowerupStates(status);
     tearDown();
     // Who holds the device keeps it: before there is anything that a task could take.
     if (std::exchange(isDeviceReserved_, false))

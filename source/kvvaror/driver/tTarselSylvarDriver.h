@@ -2,6 +2,7 @@
 
 #include "kvvarop/tarsel/tTarselSylvarDevice.h"
 #include "kvvaror/counters/tTarselVCTCompositeContainer.h"
+#include "kvvaror/digital/tTarselDigitalResources.h"
 #include "kvvaror/driver/tBaseDriver.h"
 #include "kvvaror/driver/tChildDeviceGUIDList.h"
 #include "kvvaror/routables/iTarselRoutableRegistrar.h"
@@ -29,6 +30,7 @@ class tTarselSylvarDriver final : public tBaseDriver {
         std::unique_ptr<tRoutableAI> aiRoutable;
         std::unique_ptr<nKvRoute210::iRoutableResource> aoRoutable;
         std::unique_ptr<tRoutablePLL> pllRoutable;
+        std::unique_ptr<tTarselDigitalResources> digital;
     };
 
   private:
@@ -38,6 +40,7 @@ class tTarselSylvarDriver final : public tBaseDriver {
     void build(nKvDiag100::tStatus2& status) override;
     void createBoard(nKvDiag100::tStatus2& status) override;
     static void createRoutables(tBoard& board, nKvDiag100::tStatus2& status);
+    void createDigitalResources(nKvDiag100::tStatus2& status);
     void registerRoutables(nKvDiag100::tStatus2& status) override;
     void destroyBoard() override;
     bool canRelease() const override { return registrar_ != nullptr; }

@@ -60,6 +60,7 @@ void tTarselSylvarDriver::createBoard(tStatus2& status) {
     if (board_->device->ao != nullptr)
         createPools(kAOResources<tBoard>, *board_, status);
     createPools(kTarselResources, *board_, status);
+    createDigitalResources(status);
 }
 
 void tTarselSylvarDriver::createRoutables(tBoard& board, tStatus2& status) {

@@ -177,8 +177,18 @@ u32 tTarselInterruptDispatcher::runPrimaryStage() {
         result |= serve(kAOFaultRows, map_.readRegister(kAOFaultStatus, nullptr));
     }
     if (isRequested(kChangeDetectionSource))
-        result |= serve(kChangeDetection, map_.readRegister(kChangeStatus, nullptr));
+        result |= serveChange();
     return (result & 1) != 0 ? 1 : result;
+}
+
+// The acknowledge comes before the handler's look at the lines: after it, it would take an edge away that the
+// handler has not seen. What it has found of lost changes stays in the shadow of kChangeOverflow.
+u32 tTarselInterruptDispatcher::serveChange() {
+    constexpr u32 kAnyLine = 1;
+    if (!hasChanged(*this, map_.readRegister(kChangeStatus, nullptr)))
+        return 0;
+    acknowledgeChange(*this, nullptr);
+    return serve(kChangeDetection[0], kAnyLine);
 }
 
 bool tTarselInterruptDispatcher::readGroupA(u32& word) {

@@ -99,6 +99,7 @@ class tTarselInterruptDispatcher : public tTwoStageDispatcher<kTarselSourceCount
     void switchSource(u32 source, bool on, tStatus2& status) override;
 
     u32 runPrimaryStage();
+    u32 serveChange();
     u32 serve(std::span<const tTarselSourceRow> rows, u32 word);
     u32 serve(const tTarselSourceRow& row, u32 word);
     const tTarselSourceRow* findRow(u32 source, tStatus2* status) const;

@@ -1,0 +1,75 @@
+#include "kvdigrp/digitalResources.h"
+
+#include "kvdiagp/description.h"
+
+namespace nKvDigR100 {
+
+u32 tCNDXMaskedIdentifier::equalTo(const iResourceIdentifier& other) const {
+    const auto* const same = nKvBroker100::castTo<const tCNDXMaskedIdentifier>(&other);
+    return same != nullptr && same->getMask() == getMask() && same->lineSet_ == lineSet_;
+}
+
+std::unique_ptr<nKvBroker100::iCloneable> tCNDXMaskedIdentifier::clone(i32* code) const {
+    return nKvBroker100::copyObject(*this, code);
+}
+
+void tCNDXMaskedIdentifier::writeExternal(nKvBroker100::iObjectWriter& writer, i32* code) const {
+    tMaskedIdentifier::writeExternal(writer, code);
+    writer.writeU32(lineSet_, code);
+}
+
+void tCNDXMaskedIdentifier::readExternal(nKvBroker100::iObjectReader& reader, i32* code) {
+    tMaskedIdentifier::readExternal(reader, code);
+    lineSet_ = reader.readU32(code);
+}
+
+}  // namespace nKvDigR100
+
+namespace nKvDigR110 {
+
+using nKvDiag100::tStatus2;
+using nKvRt100::iResourceIdentifier;
+
+namespace {
+
+u32 getWantedLines(const iResourceIdentifier* identifier) {
+    for (; identifier != nullptr; identifier = identifier->getNextIdentifier()) {
+        if (const auto* const masked = nKvBroker100::castTo<const nKvRt100::tMaskedIdentifier>(identifier))
+            return masked->getMask();
+    }
+    return 0;
+}
+
+}  // namespace
+
+u32 tDigMaskedReservationStrategy::reserve(iResourceIdentifier* identifier, tStatus2& status) {
+    const u32 lines = getWantedLines(identifier);
+    if ((lines & heldLines) != 0)
+        raise(status, kStatusHeldByOther);
+    if (status.code < 0)
+        return 0;
+    heldLines |= lines;
+    openHolders += lines == 0;
+    return 1;
+}
+
+void tDigMaskedReservationStrategy::release(iResourceIdentifier* identifier, tStatus2&) {
+    const u32 lines = getWantedLines(identifier);
+    heldLines &= ~lines;
+    openHolders -= lines == 0 && openHolders != 0;
+}
+
+u32 tCNDXImmedDigResource::reserve(iResourceIdentifier* identifier, tStatus2& status) {
+    constexpr u32 kDeviceItem = 1;
+    if (status.code < 0)
+        return 0;
+    tStatus2 refusal, building;
+    if (tImmedDigResource::reserve(identifier, refusal) != 0)
+        return 1;
+    nKvDiag100::tStatus2Description description;
+    description.addReportItem(kDeviceItem, nKvDiag100::tGUIDReportable(device_), building);
+    raise(status, refusal.code, description);
+    return 0;
+}
+
+}  // namespace nKvDigR110

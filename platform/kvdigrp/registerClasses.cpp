@@ -1,0 +1,16 @@
+#include "kvdigrp/registerClasses.h"
+
+#include "kvdigrp/digitalStreams.h"
+
+namespace nKvDigR100 {
+
+void registerClasses() {
+    static const nKvBroker100::tClassImplementation rows[]{
+        KV_CLASS(nKvDigR100::tCNDXMaskedIdentifier), KV_CLASS(nKvDigR110::tImmedDigSettings),
+        KV_CLASS(nKvDigR110::tImmedDigSup),          KV_CLASS(nKvDigR100::tImmedDigStreamSettings),
+        KV_CLASS(nKvDigR100::tImmedDigReaderSup),    KV_CLASS(nKvDigR100::tImmedDigWriterSup),
+        KV_CLASS(nKvDigR100::tDigStreamSettings),    KV_CLASS(nKvDigR100::tDigInputStreamSup),
+    };
+}
+
+}  // namespace nKvDigR100

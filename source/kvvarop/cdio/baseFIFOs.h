@@ -1,0 +1,135 @@
+#pragma once
+
+#include "kvhostp/iBus.h"
+#include "kvvarop/cdio/tCDIOInterrupt.h"
+#include "kvvarop/tSingleActionOnceSignallableThread.h"
+#include "kvvarorlp/boards/boardDescriptor.h"
+
+// The two FIFOs of correlated digital I/O, without their registers: tCDIOFIFO.h adds those.
+namespace nSylP100 {
+
+// What both directions have.
+class tCDIOFIFOObservable {
+  public:
+    // Values that are none of a direction's two leave the hardware as it is.
+    static constexpr i32 kInputNotEmpty = 0, kHalf = 1, kOutputNotFull = 2, kNoCondition = -1;
+    static constexpr u32 kNoChannel = 0xFFFFFFFF;
+
+    struct tSettings {
+        i32 transferCondition = kNoCondition;  // when the FIFO requests a transfer
+        u32 modeOption = 1;
+    };
+    struct tFlags {
+        bool isEmpty = false, isFull = false, isTransferRequested = false, isOverrun = false;
+        bool hasBufferError = false;  // overflow or underflow
+    };
+
+    virtual ~tCDIOFIFOObservable() = default;
+
+    virtual void commit(nKvDiag100::tStatus2& status);
+    virtual void arm(nKvDiag100::tStatus2& status);
+    virtual void disarm(nKvDiag100::tStatus2& status);
+    virtual void uncommit(nKvDiag100::tStatus2& status);
+
+    // kNoChannel: DMA serves the FIFO no more.
+    virtual void routeDmaRequest(u32 channel, nKvDiag100::tStatus2& status) = 0;
+    void applyTransferCondition(nKvDiag100::tStatus2& status);
+
+    // At every level. `clear` takes the errors away too.
+    virtual tFlags readFlags(nKvDiag100::tStatus2& status) = 0;
+    virtual void start(nKvDiag100::tStatus2& status) = 0;
+    virtual void stop(nKvDiag100::tStatus2& status) = 0;
+    virtual void clear(nKvDiag100::tStatus2& status) = 0;
+    // Until the next applyTransferCondition.
+    virtual void requestSingleSamples(nKvDiag100::tStatus2& status) = 0;
+    // The samples, or the room, that a request promises.
+    u32 getRequestSize() const { return requestsHalf() ? (getDepth() + 1) / 2 : 1; }
+
+    u32 getDepth() const { return record_.fifoSize; }
+    u32 getBytesPerSample() const { return record_.sampleSizeInBytes; }
+    virtual iBus* getBus() const = 0;
+
+    tSettings settings;  // in force from the next commit
+    tCDIOInterrupt request, bufferError, overrun;
+
+  protected:
+    struct tDirection {
+        tCDIOInterruptKind request, bufferError, overrun;
+        i32 singleSampleCondition;
+    };
+
+    tCDIOFIFOObservable(const nSylRLP100::tCDIORecord& record, iCDIODispatcher& dispatcher,
+                        const tDirection& direction, nKvDiag100::tStatus2& status);
+
+    virtual bool requestsHalf() const = 0;
+    virtual void writeRequestsHalf(bool on, nKvDiag100::tStatus2& status) = 0;
+    virtual void writeModeOption(u32 option, nKvDiag100::tStatus2& status) = 0;
+
+  private:
+    const nSylRLP100::tCDIORecord& record_;
+    const i32 singleSampleCondition_;
+};
+
+class tBaseCDIFIFO : public tCDIOFIFOObservable {
+  public:
+    // Whole samples, which the caller knows to be there. At every level.
+    virtual u32 read(u8* target, u32 bytes, nKvDiag100::tStatus2& status) = 0;
+
+  protected:
+    tBaseCDIFIFO(const nSylRLP100::tCDIORecord& record, iCDIODispatcher& dispatcher,
+                 nKvDiag100::tStatus2& status);
+};
+
+// Its worker finds the end of a finite output: from commit to uncommit it is there, and once after each arm
+// it can be asked to look at the FIFO until that is empty.
+class tBaseCDOFIFO : public tCDIOFIFOObservable {
+  public:
+    class iCDOFIFOEmptyPolledObserver {
+      public:
+        virtual ~iCDOFIFOEmptyPolledObserver() = default;
+        virtual void onEmpty(nKvDiag100::tStatus2& status) = 0;  // on the worker
+    };
+
+    void commit(nKvDiag100::tStatus2& status) override;
+    void arm(nKvDiag100::tStatus2& status) override;
+    void disarm(nKvDiag100::tStatus2& status) override;
+    void uncommit(nKvDiag100::tStatus2& status) override;
+
+    // Whole samples, for which the caller knows there is room. At every level.
+    virtual u32 write(const u8* source, u32 bytes, nKvDiag100::tStatus2& status) = 0;
+    virtual void strobe(nKvDiag100::tStatus2& status) = 0;  // the next sample goes out without a clock
+    virtual void acknowledgeUnderflow(nKvDiag100::tStatus2& status) = 0;
+
+    void addEmptyPolledObserver(iCDOFIFOEmptyPolledObserver& observer, nKvDiag100::tStatus2& status);
+    void removeEmptyPolledObserver(iCDOFIFOEmptyPolledObserver& observer);  // waits for a call under way
+    void signalEmptyPoll(nKvDiag100::tStatus2& status) { worker_.trigger(status); }
+    void cancelEmptyPoll(nKvDiag100::tStatus2& status) { worker_.requestStop(status); }
+
+    bool isResident = false;  // from the next commit the FIFO's content repeats
+    tCDIOInterrupt empty;     // its observer enables it, when the FIFO has been filled
+
+  protected:
+    tBaseCDOFIFO(const nSylRLP100::tCDIORecord& record, iCDIODispatcher& dispatcher,
+                 nKvDiag100::tStatus2& status);
+
+    virtual void writeResident(bool on, nKvDiag100::tStatus2& status) = 0;
+
+  private:
+    class tEmptyPoll final : public tSingleActionOnceSignallableThread {
+      public:
+        tEmptyPoll(tBaseCDOFIFO& fifo, nKvDiag100::tStatus2& status)
+            : tSingleActionOnceSignallableThread(status), fifo_(fifo) {}
+
+      private:
+        u32 action(nKvDiag100::tStatus2& status) override;
+
+        tBaseCDOFIFO& fifo_;
+    };
+
+    tObserverList<iCDOFIFOEmptyPolledObserver> emptyPolledObservers_;
+    tSyncPointer observersLock_;
+    tEmptyPoll worker_;
+    bool hasWorker_ = false;
+};
+
+}  // namespace nSylP100

@@ -1,0 +1,135 @@
+#include "kvvarop/cdio/dmaTaps.h"
+
+namespace nSylP100 {
+
+using nKvDiag100::tStatus2;
+
+// ---- Both directions
+
+template <class Tap>
+void tCDIODMATap<Tap>::setWords(const tCDIODMATapWords& words, tStatus2& status) {
+    if (endpoint_ != nullptr)
+        raise(status, kStatusWrongState, {this->reports_.unit});
+    if (status.code >= 0)
+        words_ = words;
+}
+
+template <class Tap>
+void tCDIODMATap<Tap>::link(iDMAChannel* channel, iCDIODMAEndpoint& endpoint, tStatus2& status) {
+    if (endpoint_ != nullptr)
+        raise(status, kStatusWrongState, {this->reports_.unit});
+    if (status.code < 0)
+        return;
+    channel_ = channel;
+    endpoint_ = &endpoint;
+    if (words_.sampleMode == tCDIOSampleMode::kFinite)
+        endpoint.watchFiniteCompletion(this, status);
+    this->observeErrors(status);
+    undoOnError(status, [this](tStatus2& own) { unlink(own); });
+}
+
+template <class Tap>
+void tCDIODMATap<Tap>::unlink(tStatus2& status) {
+    if (endpoint_ == nullptr)
+        return;
+    this->endLastRun(status);
+    runMerged(status, [this](tStatus2& own) { endpoint_->watchFiniteCompletion(nullptr, own); });
+    this->stopObserving();
+    endpoint_ = nullptr;
+    channel_ = nullptr;
+}
+
+template <class Tap>
+void tCDIODMATap<Tap>::start(tStatus2& status) {
+    constexpr u32 kChannelNumber = 4;
+    if (channel_ == nullptr)
+        raise(status, kStatusObjectMissing, {this->reports_.unit});
+    if (status.code < 0)
+        return;
+    this->endLastRun(status);
+    dmaFIFO_.clear(status);
+    this->beginRun(words_.sampleMode, status);
+    dmaFIFO_.routeDmaRequest(channel_->getAttribute(kChannelNumber, &status.code), status);
+    undoOnError(status, [this](tStatus2& own) { stop(own); });
+}
+
+template <class Tap>
+void tCDIODMATap<Tap>::stop(tStatus2& status) {
+    this->endLastRun(status);
+    runMerged(status,
+              [this](tStatus2& own) { dmaFIFO_.routeDmaRequest(tCDIOFIFOObservable::kNoChannel, own); });
+}
+
+template <class Tap>
+void tCDIODMATap<Tap>::reportEnd(const tStatus2& result, tStatus2& status) {
+    endpoint_->stopTransfer(result, status);
+}
+
+template class tCDIODMATap<tCDIOTap>;
+template class tCDIODMATap<tCDOTap>;
+
+// ---- Input
+
+constexpr tCDIOTap::tReports kCDIDMAReports{"tBaseCDIDMATap",           281, kStatusFIFOOverflow, 330,
+                                            kStatusDigitalInputOverrun, 352};
+
+tBaseCDIDMATap::tBaseCDIDMATap(tBaseCDIFIFO& fifo, tStatus2& status)
+    : tCDIODMATap(fifo, kCDIDMAReports, status) {}
+
+// The stream ends by itself.
+void tBaseCDIDMATap::allDataMoved(tStatus2&) {
+    halt({});
+}
+
+// Before DMA gets to what has come behind a loss.
+void tBaseCDIDMATap::onHalt() {
+    nKvDiag100::runDropped([this](tStatus2& own) { dmaFIFO_.clear(own); });
+}
+
+// ---- Output
+
+constexpr tCDIOTap::tReports kCDODMAReports{
+    "tBaseCDODMATap", 388, kStatusFIFOUnderflow, 476, kStatusDigitalOutputOverrun, 498};
+
+tBaseCDODMATap::tBaseCDODMATap(tBaseCDOFIFO& fifo, tStatus2& status)
+    : tCDIODMATap(fifo, kCDODMAReports, status) {}
+
+void tBaseCDODMATap::link(iDMAChannel* channel, iSource& source, tStatus2& status) {
+    tCDIODMATap::link(channel, source, status);
+    if (status.code < 0)
+        return;
+    observeEmpty(words_.sampleMode == tCDIOSampleMode::kFinite, status);
+    undoOnError(status, [this](tStatus2& own) { unlink(own); });
+}
+
+void tBaseCDODMATap::unlink(tStatus2& status) {
+    observeEmpty(false, status);
+    tCDIODMATap::unlink(status);
+}
+
+void tBaseCDODMATap::arm(tStatus2&) {
+    fifo_.isResident = words_.sampleMode == tCDIOSampleMode::kResident;
+}
+
+void tBaseCDODMATap::start(tStatus2& status) {
+    hasAllMoved_ = false;
+    tCDIODMATap::start(status);
+}
+
+void tBaseCDODMATap::allDataMoved(tStatus2& status) {
+    hasAllMoved_ = true;
+    pollForEmpty(status);
+}
+
+// A fast clock empties the FIFO before the DMA layer has told of the last sample. Before the start the
+// channel's count may be that of the last run.
+bool tBaseCDODMATap::areAllSamplesIn() {
+    return hasAllMoved_ || (hasStarted() && channel_->getTransferCount(nullptr) == words_.totalSamples);
+}
+
+void tBaseCDODMATap::onBufferError() {
+    if (!isFinite() || words_.totalSamples >= words_.underflowWatchThreshold)
+        tCDOTap::onBufferError();
+}
+
+}  // namespace nSylP100

@@ -1,0 +1,86 @@
+#pragma once
+
+#include "kvhostp/iDMAChannel.h"
+#include "kvvarop/cdio/tCDIOTap.h"
+
+// DMA moves the samples; these taps give their FIFO its channel, watch for errors and end the run.
+namespace nSylP100 {
+
+// The task's side of a transfer by DMA.
+class iCDIODMAEndpoint {
+  public:
+    class iCompletionObserver {
+      public:
+        virtual ~iCompletionObserver() = default;
+        virtual void allDataMoved(nKvDiag100::tStatus2& status) = 0;  // on a thread of the DMA layer
+    };
+
+    virtual ~iCDIODMAEndpoint() = default;
+    virtual void stopTransfer(const nKvDiag100::tStatus2& reason, nKvDiag100::tStatus2& status) = 0;
+    // Null: no more, and no call is under way when it returns.
+    virtual void watchFiniteCompletion(iCompletionObserver* observer, nKvDiag100::tStatus2& status) = 0;
+};
+
+struct tCDIODMATapWords {
+    tCDIOSampleMode sampleMode = tCDIOSampleMode::kContinuous;
+    u32 totalSamples = 0;             // output, as the next
+    u32 underflowWatchThreshold = 0;  // a finite output of fewer samples is never ended by an underflow
+};
+
+// A run: start, startFIFO, finish, stop.
+template <class Tap>
+class tCDIODMATap : public Tap, protected iCDIODMAEndpoint::iCompletionObserver {
+  public:
+    void setWords(const tCDIODMATapWords& words, nKvDiag100::tStatus2& status);  // not while it is linked
+
+    virtual void link(iDMAChannel* channel, iCDIODMAEndpoint& endpoint, nKvDiag100::tStatus2& status);
+    virtual void unlink(nKvDiag100::tStatus2& status);
+    virtual void start(nKvDiag100::tStatus2& status);
+    void stop(nKvDiag100::tStatus2& status);
+
+  protected:
+    template <class FIFO>
+    tCDIODMATap(FIFO& fifo, const tCDIOTap::tReports& reports, nKvDiag100::tStatus2& status)
+        : Tap(fifo, reports, status), dmaFIFO_(fifo) {}
+
+    tCDIOFIFOObservable& dmaFIFO_;
+    tCDIODMATapWords words_;
+    iDMAChannel* channel_ = nullptr;
+
+  private:
+    void reportEnd(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status) final;
+
+    iCDIODMAEndpoint* endpoint_ = nullptr;
+};
+
+class tBaseCDIDMATap final : public tCDIODMATap<tCDIOTap> {
+  public:
+    using iDestination = iCDIODMAEndpoint;
+
+    tBaseCDIDMATap(tBaseCDIFIFO& fifo, nKvDiag100::tStatus2& status);
+
+  private:
+    void allDataMoved(nKvDiag100::tStatus2& status) override;
+    void onHalt() override;
+};
+
+class tBaseCDODMATap final : public tCDIODMATap<tCDOTap> {
+  public:
+    using iSource = iCDIODMAEndpoint;
+
+    tBaseCDODMATap(tBaseCDOFIFO& fifo, nKvDiag100::tStatus2& status);
+
+    void link(iDMAChannel* channel, iSource& source, nKvDiag100::tStatus2& status) override;
+    void unlink(nKvDiag100::tStatus2& status) override;
+    void arm(nKvDiag100::tStatus2& status);  // before the FIFO's commit
+    void start(nKvDiag100::tStatus2& status) override;
+
+  private:
+    void allDataMoved(nKvDiag100::tStatus2& status) override;
+    bool areAllSamplesIn() override;
+    void onBufferError() override;
+
+    std::atomic<bool> hasAllMoved_ = false;
+};
+
+}  // namespace nSylP100

@@ -1,0 +1,203 @@
+#include "kvvarop/cdio/immediateTaps.h"
+
+#include <cstring>
+
+#include "kvvarorlp/deviceStatus.h"
+
+namespace nSylP100 {
+
+using nKvDiag100::tStatus2;
+
+// ---- Both directions
+
+template <class Tap>
+void tCDIOImmediateTap<Tap>::start(tStatus2& status) {
+    if (words.sampleMode == tCDIOSampleMode::kFinite && words.totalSamples == 0)
+        raise(status, kStatusInconsistent, {this->reports_.unit});
+    if (status.code < 0)
+        return;
+    this->endLastRun(status);
+    const tSyncGuard guard(this->lock_.get(), kWaitForever, nullptr);
+    run_ = words;
+    moved_ = 0;
+    isAborted_ = false;
+    polledFIFO_.clear(status);
+    this->beginRun(run_.sampleMode, status);
+}
+
+template <class Tap>
+void tCDIOImmediateTap<Tap>::setDoneObserver(iDoneObserver* observer) {
+    const tSyncGuard guard(this->lock_.get(), kWaitForever, nullptr);
+    doneObserver_ = observer;
+    isAborted_ = false;
+}
+
+template <class Tap>
+void tCDIOImmediateTap<Tap>::reportEnd(const tStatus2& result, tStatus2& status) {
+    if (doneObserver_ != nullptr)
+        doneObserver_->done(result, status);
+}
+
+template <class Tap>
+bool tCDIOImmediateTap<Tap>::beginCall(u32 timeout, i32 endCode, i32 endLine, tStatus2& status) {
+    endCode_ = endCode;
+    if (!isAborted_ && (!this->hasStarted() || this->isHalted() || isTotalReached()))
+        fail(endCode, endLine, status);
+    deadline_.setTimeout(timeout, kMilliseconds, &status.code);
+    deadline_.startIfFinite(&status.code);
+    return mayGoOn(status);
+}
+
+template <class Tap>
+bool tCDIOImmediateTap<Tap>::mayGoOn(tStatus2& status) {
+    if (isAborted_ || this->isHalted())
+        nSylRLP100::raiseWithDevice(status, isAborted_ ? i32{kStatusCancelled} : endCode_, device_,
+                                    {this->reports_.unit});
+    return status.code >= 0;
+}
+
+template <class Tap>
+bool tCDIOImmediateTap<Tap>::hasTimeLeft(i32 line, tStatus2& status) {
+    if (mayGoOn(status) && deadline_.isExpired(&status.code))
+        fail(kStatusTimeout, line, status);
+    return status.code >= 0;
+}
+
+template <class Tap>
+void tCDIOImmediateTap<Tap>::fail(i32 code, i32 line, tStatus2& status) const {
+    nSylRLP100::raiseWithDevice(status, code, device_, {this->reports_.unit, line});
+}
+
+template class tCDIOImmediateTap<tCDIOTap>;
+template class tCDIOImmediateTap<tCDOTap>;
+
+// ---- Input
+
+constexpr tCDIOTap::tReports kCDIImmediateReports{"tBaseCDIImmediateTap",     188, kStatusFIFOOverflow, 444,
+                                                  kStatusDigitalInputOverrun, 441};
+
+tBaseCDIImmediateTap::tBaseCDIImmediateTap(tBaseCDIFIFO& fifo, const nKvBroker100::tGUID& device,
+                                           tStatus2& status)
+    : tCDIOImmediateTap(fifo, kCDIImmediateReports, device, status), fifo_(fifo) {}
+
+u32 tBaseCDIImmediateTap::read(u8* buffer, u32 samples, u32 timeout, tStatus2& status) {
+    const tSyncGuard guard(lock_.get(), kWaitForever, &status.code);
+    if (!guard.isHeld() || !beginCall(timeout, kStatusRunHasEnded, 327, status) || samples == 0)
+        return 0;
+    const u32 size = fifo_.getBytesPerSample();
+    for (u32 done = 0; done < samples;) {
+        while (!hasSample(status)) {
+            if (!hasTimeLeft(349, status))
+                return done;
+        }
+        fifo_.read(buffer + std::size_t{done} * size, size, status);
+        ++done;
+        ++moved_;
+        if (isTotalReached()) {
+            stopTransfer({}, status);
+            return done;
+        }
+    }
+    if ((run_.keepsNewest || run_.warnsOnLeftovers) && hasSample(status)) {
+        if (run_.keepsNewest)
+            keepNewest(buffer, samples, status);
+        raise(status, kWarningLate, {reports_.unit});
+    }
+    return samples;
+}
+
+// The errors stay latched, so nothing from behind a loss is ever taken.
+bool tBaseCDIImmediateTap::hasSample(tStatus2& status) {
+    const auto flags = fifo_.readFlags(status);
+    if (flags.isOverrun)
+        fail(reports_.overrunCode, reports_.overrunLine, status);
+    else if (flags.hasBufferError)
+        fail(reports_.bufferErrorCode, reports_.bufferErrorLine, status);
+    return mayGoOn(status) && !flags.isEmpty;
+}
+
+// One FIFO at most: the clock may be faster than this.
+void tBaseCDIImmediateTap::keepNewest(u8* buffer, u32 samples, tStatus2& status) {
+    const u32 size = fifo_.getBytesPerSample();
+    const std::size_t kept = std::size_t{samples - 1} * size;
+    for (u32 extra = 0; extra < fifo_.getDepth() && hasSample(status) && hasTimeLeft(380, status); ++extra) {
+        std::memmove(buffer, buffer + size, kept);
+        fifo_.read(buffer + kept, size, status);
+    }
+}
+
+// ---- Output
+
+constexpr tCDIOTap::tReports kCDOImmediateReports{"tBaseCDOImmediateTap",     214, 0, 0,
+                                                  kStatusDigitalInputOverrun, 472};
+
+tBaseCDOImmediateTap::tBaseCDOImmediateTap(tBaseCDOFIFO& fifo, const nKvBroker100::tGUID& device,
+                                           tStatus2& status)
+    : tCDIOImmediateTap(fifo, kCDOImmediateReports, device, status) {}
+
+void tBaseCDOImmediateTap::commit(tStatus2& status) {
+    if (status.code < 0)
+        return;
+    fifo_.isResident = false;
+    observeEmpty(true, status);
+}
+
+void tBaseCDOImmediateTap::uncommit(tStatus2& status) {
+    endLastRun(status);
+    observeEmpty(false, status);
+}
+
+u32 tBaseCDOImmediateTap::write(const u8* buffer, u32 samples, u32 timeout, tStatus2& status) {
+    const tSyncGuard guard(lock_.get(), kWaitForever, &status.code);
+    if (!guard.isHeld() || !beginCall(timeout, kStatusGenerationHasEnded, 310, status) || samples == 0)
+        return 0;
+    return run_.waitsForEach ? writePaced(buffer, samples, status) : fill(buffer, samples, status);
+}
+
+u32 tBaseCDOImmediateTap::fill(const u8* buffer, u32 samples, tStatus2& status) {
+    const u32 size = fifo_.getBytesPerSample();
+    u32 done = 0;
+    while (done < samples && !isTotalReached() && hasTimeLeft(321, status)) {
+        if (fifo_.readFlags(status).isFull)
+            fail(kStatusFIFOFull, 329, status);
+        if (fifo_.write(buffer + std::size_t{done} * size, size, status) == 0)
+            break;
+        ++done;
+        ++moved_;
+    }
+    if (isTotalReached())
+        pollForEmpty(status);
+    return done;
+}
+
+// What still waits goes out at once. A single sample then waits for its clock in the FIFO; of several, the
+// call waits for each.
+u32 tBaseCDOImmediateTap::writePaced(const u8* buffer, u32 samples, tStatus2& status) {
+    const u32 size = fifo_.getBytesPerSample();
+    const bool isSingle = samples == 1;
+    u32 done = 0;
+    for (awaitEmpty(true, status); done < samples && mayGoOn(status);) {
+        fifo_.write(buffer + std::size_t{done} * size, size, status);
+        ++done;
+        if (fifo_.readFlags(status).isOverrun)
+            fail(reports_.overrunCode, reports_.overrunLine, status);
+        if (!isSingle)
+            awaitEmpty(false, status);
+    }
+    if (fifo_.readFlags(status).hasBufferError) {
+        fifo_.acknowledgeUnderflow(status);
+        raise(status, kWarningWriteLate, {reports_.unit, isSingle ? 455 : 427});
+    }
+    return done;
+}
+
+void tBaseCDOImmediateTap::awaitEmpty(bool strobes, tStatus2& status) {
+    while (!fifo_.readFlags(status).isEmpty && mayGoOn(status)) {
+        if (strobes)
+            fifo_.strobe(status);
+        if (!fifo_.readFlags(status).isEmpty)
+            hasTimeLeft(416, status);
+    }
+}
+
+}  // namespace nSylP100

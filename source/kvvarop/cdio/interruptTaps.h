@@ -1,0 +1,93 @@
+#pragma once
+
+#include "kvvarop/cdio/tCDIOTap.h"
+
+// The FIFO's request moves the samples, at interrupt level. A run: arm, startFIFO, finish, disarm.
+namespace nSylP100 {
+
+// The task's side of such a transfer.
+class iCDIOInterruptEndpoint {
+  public:
+    virtual ~iCDIOInterruptEndpoint() = default;
+    // Between the FIFO and the task's buffer, at every level. Answers the bytes moved.
+    virtual u32 transfer(u32 bytes, nKvDiag100::tStatus2& status) = 0;
+    virtual void stopTransfer(const nKvDiag100::tStatus2& reason, nKvDiag100::tStatus2& status) = 0;
+};
+
+struct tCDIOInterruptTapWords {
+    u32 samplesPerInterrupt =
+        0;  // so many in one interrupt end the run: the clock is faster than the transfers
+    tCDIOSampleMode sampleMode = tCDIOSampleMode::kNotSet;
+    u32 samplesPerTransfer = 0;
+    u32 totalSamples = 0;
+    u32 initialFill = 0;  // output: samples that are written before the start
+};
+
+template <class Tap>
+class tCDIOInterruptTap : public Tap {
+  public:
+    virtual void link(iCDIOInterruptEndpoint& endpoint, nKvDiag100::tStatus2& status);
+    virtual void unlink(nKvDiag100::tStatus2& status);
+    void arm(nKvDiag100::tStatus2& status);
+    void disarm(nKvDiag100::tStatus2& status) { this->endLastRun(status); }
+
+    tCDIOInterruptTapWords words;  // in force from the next arm
+
+  protected:
+    template <class FIFO>
+    tCDIOInterruptTap(FIFO& fifo, const tCDIOTap::tReports& reports, nKvDiag100::tStatus2& status)
+        : Tap(fifo, reports, status), servedFIFO_(fifo) {}
+
+    virtual void prepare(nKvDiag100::tStatus2& status) = 0;
+    // Answers the samples moved; a short transfer is no warning to anybody.
+    u32 transfer(u32 samples, nKvDiag100::tStatus2& status);
+    // Never more than a request promises, nor than a finite run has left.
+    u32 getNextTransferSize() const;
+    u32 getRemaining() const { return run_.totalSamples - moved_; }
+
+    tCDIOFIFOObservable& servedFIFO_;
+    // From the beginning of a run these belong to interrupt level.
+    tCDIOInterruptTapWords run_;
+    u32 moved_ = 0;
+
+  private:
+    void reportEnd(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status) final;
+
+    iCDIOInterruptEndpoint* endpoint_ = nullptr;
+};
+
+class tBaseCDIInterruptTap final : public tCDIOInterruptTap<tCDIOTap> {
+  public:
+    using iDestination = iCDIOInterruptEndpoint;
+
+    tBaseCDIInterruptTap(tBaseCDIFIFO& fifo, nKvDiag100::tStatus2& status);
+
+  private:
+    void prepare(nKvDiag100::tStatus2& status) override;
+    bool onRequest() override;
+    void onBufferError() override;
+    bool fetch(u32 samples);
+    void switchForRest(nKvDiag100::tStatus2& status);
+};
+
+class tBaseCDOInterruptTap final : public tCDIOInterruptTap<tCDOTap> {
+  public:
+    using iSource = iCDIOInterruptEndpoint;
+
+    tBaseCDOInterruptTap(tBaseCDOFIFO& fifo, nKvDiag100::tStatus2& status);
+
+    void link(iSource& source, nKvDiag100::tStatus2& status) override;
+    void unlink(nKvDiag100::tStatus2& status) override;
+    void commit(nKvDiag100::tStatus2& status);  // before the FIFO's
+
+  private:
+    void prepare(nKvDiag100::tStatus2& status) override;
+    bool onRequest() override;
+    void deferredNotify(tCDIOInterrupt& interrupt, nKvDiag100::tStatus2& status) override;
+    bool areAllSamplesIn() override { return isFinite() && getRemaining() == 0; }
+    bool refill(u32 samples);
+
+    std::atomic<bool> isPollDue_ = false;
+};
+
+}  // namespace nSylP100

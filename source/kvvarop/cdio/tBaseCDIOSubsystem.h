@@ -1,0 +1,46 @@
+#pragma once
+
+#include "kvdigrp/digitalPrimitives.h"
+#include "kvvarop/cdio/dmaTaps.h"
+#include "kvvarop/cdio/immediateTaps.h"
+#include "kvvarop/cdio/interruptTaps.h"
+
+namespace nSylP100 {
+
+// Stands before the port for a task whose lines correlated I/O may take. All tasks on the port share it.
+class iImmedDigWriteRedirector : public nKvDigP100::iImmedDigPrim {
+  public:
+    void setTarget(nKvDigP100::iImmedDigPrim* port) { target_ = port; }
+    u32 read(u32 mask, u32& value, nKvDiag100::tStatus2& status) override {
+        return getTarget().read(mask, value, status);
+    }
+
+  protected:
+    nKvDigP100::iImmedDigPrim& getTarget() const { return *target_; }
+
+  private:
+    std::atomic<nKvDigP100::iImmedDigPrim*> target_ = nullptr;
+};
+
+// The correlated digital I/O of a board. A generation makes the FIFOs and the redirector; the taps are the
+// same on all.
+class tBaseCDIOSubsystem {
+  public:
+    virtual ~tBaseCDIOSubsystem() = default;
+
+    // Each stands on those before it.
+    std::unique_ptr<tBaseCDIFIFO> cdiFIFO;
+    std::unique_ptr<tBaseCDIInterruptTap> cdiInterruptTap;
+    std::unique_ptr<tBaseCDIImmediateTap> cdiImmediateTap;
+    std::unique_ptr<tBaseCDIDMATap> cdiDMATap;
+    std::unique_ptr<tBaseCDOFIFO> cdoFIFO;
+    std::unique_ptr<tBaseCDOInterruptTap> cdoInterruptTap;
+    std::unique_ptr<tBaseCDOImmediateTap> cdoImmediateTap;
+    std::unique_ptr<tBaseCDODMATap> cdoDMATap;
+    std::unique_ptr<iImmedDigWriteRedirector> writeRedirector;
+
+  protected:
+    void createTaps(const nKvBroker100::tGUID& device, const tDeviceInfo& info, nKvDiag100::tStatus2& status);
+};
+
+}  // namespace nSylP100

@@ -1,0 +1,162 @@
+#include "kvvarop/cdio/tCDIOTap.h"
+
+#include "kvchipp/runAtomically.h"
+
+namespace nSylP100 {
+
+using nKvChip100::runAtomically;
+using nKvDiag100::runDropped;
+using nKvDiag100::tStatus2;
+
+tCDIOTap::tCDIOTap(tCDIOFIFOObservable& fifo, const tReports& reports, tStatus2& status)
+    : reports_(reports), lock_(syncOpen({.kind = kSyncMutex}, &status.code)), fifo_(fifo) {}
+
+// ---- A run
+
+void tCDIOTap::endLastRun(tStatus2& status) {
+    stopTransfer({}, status);
+    const tSyncGuard guard(lock_.get(), kWaitForever, nullptr);
+    phase_ = tPhase::kIdle;
+}
+
+void tCDIOTap::beginRun(tCDIOSampleMode mode, tStatus2& status) {
+    const tSyncGuard guard(lock_.get(), kWaitForever, &status.code);
+    runAtomically(fifo_.getBus(), status, [&] {
+        result_.clear();
+        isFinite_ = mode == tCDIOSampleMode::kFinite;
+        isHalted_ = hasStarted_ = false;
+        phase_ = tPhase::kPrepared;
+    });
+}
+
+// An interrupt that came before the run was prepared has paused its source.
+void tCDIOTap::startFIFO(tStatus2& status) {
+    const tSyncGuard guard(lock_.get(), kWaitForever, &status.code);
+    if (phase_ != tPhase::kPrepared)
+        return raise(status, kStatusWrongState, {reports_.unit});
+    runAtomically(fifo_.getBus(), status, [&] {
+        if (isHalted_) {
+            status.mergeStatus(result_);
+            return raise(status, kStatusWrongState, {reports_.unit});
+        }
+        for (tCDIOInterrupt* interrupt : {&fifo_.request, &fifo_.bufferError, &fifo_.overrun})
+            interrupt->resume(status);
+        fifo_.start(status);
+        hasStarted_ = status.code >= 0;
+    });
+    if (status.code >= 0)
+        phase_ = tPhase::kRunning;
+}
+
+void tCDIOTap::finish(tStatus2& status) {
+    tStatus2 warning;
+    raise(warning, kWarningStoppedEarly, {reports_.unit, reports_.stoppedEarlyLine});
+    runAtomically(fifo_.getBus(), nullptr, [&] {
+        if (!isHalted_)
+            halt(isFinite_ && !isComplete() ? warning : tStatus2());
+    });
+    const tSyncGuard guard(lock_.get(), kWaitForever, nullptr);
+    report(status);
+    if (std::exchange(phase_, tPhase::kIdle) == tPhase::kReported && isFinite_ && result_.code != 0)
+        status.mergeStatus(warning);
+}
+
+void tCDIOTap::stopTransfer(const tStatus2& reason, tStatus2& status) {
+    halt(reason);
+    const tSyncGuard guard(lock_.get(), kWaitForever, nullptr);
+    report(status);
+}
+
+void tCDIOTap::halt(const tStatus2& result) {
+    runAtomically(fifo_.getBus(), nullptr, [&] {
+        if (isHalted_)
+            return;
+        result_ = result;
+        isHalted_ = true;
+        runDropped([this](tStatus2& own) { fifo_.stop(own); });
+        onHalt();
+    });
+}
+
+void tCDIOTap::haltWith(i32 code, i32 line) {
+    tStatus2 result;
+    raise(result, code, {reports_.unit, line});
+    halt(result);
+}
+
+// Under the lock. Who has waited for it may find the next run.
+void tCDIOTap::report(tStatus2& status) {
+    if (phase_ != tPhase::kRunning || !isHalted_)
+        return;
+    phase_ = tPhase::kReported;
+    runMerged(status, [this](tStatus2& own) { fifo_.clear(own); });
+    runMerged(status, [this](tStatus2& own) { reportEnd(result_, own); });
+}
+
+// ---- Interrupts
+
+// Both errors or neither: they share their acknowledge, so one that nobody observes would be taken away
+// unseen.
+void tCDIOTap::observeErrors(tStatus2& status) {
+    fifo_.bufferError.addObserver(*this, status);
+    fifo_.overrun.addObserver(*this, status);
+}
+
+void tCDIOTap::stopObserving() {
+    for (tCDIOInterrupt* interrupt : {&fifo_.request, &fifo_.bufferError, &fifo_.overrun})
+        interrupt->removeObserver(*this);
+}
+
+u32 tCDIOTap::notify(tCDIOInterrupt& interrupt, tStatus2&) {
+    if (!isHalted_) {
+        if (&interrupt == &fifo_.overrun)
+            haltWith(reports_.overrunCode, reports_.overrunLine);
+        else if (&interrupt == &fifo_.bufferError)
+            onBufferError();
+        else if (!onRequest())
+            return 0;
+    }
+    interrupt.pause();
+    return 1;
+}
+
+void tCDIOTap::deferredNotify(tCDIOInterrupt&, tStatus2& status) {
+    if (!isHalted_)
+        return;
+    const tSyncGuard guard(lock_.get(), kWaitForever, nullptr);
+    report(status);
+}
+
+// ---- Output
+
+void tCDOTap::observeEmpty(bool on, tStatus2& status) {
+    fifo_.removeEmptyPolledObserver(*this);
+    if (on)
+        fifo_.addEmptyPolledObserver(*this, status);
+}
+
+void tCDOTap::pollForEmpty(tStatus2& status) {
+    if (isFinite() && !isHalted())
+        fifo_.signalEmptyPoll(status);
+}
+
+// A halt leaves nothing to poll for: its report empties the FIFO.
+void tCDOTap::onEmpty(tStatus2& status) {
+    const tStatus2 result = status;
+    stopTransfer(result, status);
+}
+
+bool tCDOTap::isComplete() {
+    tStatus2 own;
+    return isFinite() && areAllSamplesIn() && fifo_.readFlags(own).isEmpty;
+}
+
+// The clock after the last sample finds the FIFO empty too. After any other underflow samples are left.
+void tCDOTap::onBufferError() {
+    if (isComplete())
+        halt({});
+    else
+        tCDIOTap::onBufferError();
+}
+
+}  // namespace nSylP100

@@ -1,0 +1,100 @@
+#pragma once
+
+#include "kvbrokerp/broker.h"
+#include "kvvarop/cdio/baseFIFOs.h"
+
+namespace nSylP100 {
+
+enum class tCDIOSampleMode : i32 {
+    kContinuous = 0,
+    kFinite = 1,
+    kResident = 2,  // output: what the FIFO holds at the start repeats until the stop
+    kNotSet = 3,
+};
+
+// A way for samples into or out of a FIFO, and the end of its runs.
+//
+// A run ends in two steps. Whoever finds it at its end, at any level, halts it: the FIFO stops and the first
+// result counts. Then the deferred stage, the FIFO's worker or the task, whichever comes first, reports that
+// result, once. A run that is halted before its start is reported by the start.
+class tCDIOTap : protected tCDIOInterrupt::iObserver {
+  public:
+    // How the tap's errors are reported.
+    struct tReports {
+        std::string_view unit;
+        i32 stoppedEarlyLine;
+        i32 bufferErrorCode = 0, bufferErrorLine = 0;
+        i32 overrunCode = 0, overrunLine = 0;
+    };
+
+    void startFIFO(nKvDiag100::tStatus2& status);
+    // The task's stop: warns of a finite run that has not come to its end.
+    void finish(nKvDiag100::tStatus2& status);
+    // Not at interrupt level.
+    void stopTransfer(const nKvDiag100::tStatus2& reason, nKvDiag100::tStatus2& status);
+
+  protected:
+    tCDIOTap(tCDIOFIFOObservable& fifo, const tReports& reports, nKvDiag100::tStatus2& status);
+
+    // A run is prepared between these two; the one before it has ended after the first.
+    void endLastRun(nKvDiag100::tStatus2& status);
+    void beginRun(tCDIOSampleMode mode, nKvDiag100::tStatus2& status);
+
+    // At every level.
+    void halt(const nKvDiag100::tStatus2& result);
+    void haltWith(i32 code, i32 line);
+    bool isHalted() const { return isHalted_; }
+    bool isFinite() const { return isFinite_; }
+    bool hasStarted() const { return hasStarted_; }
+
+    void observeErrors(nKvDiag100::tStatus2& status);
+    void stopObserving();
+    u32 notify(tCDIOInterrupt& interrupt, nKvDiag100::tStatus2& status) final;
+    void deferredNotify(tCDIOInterrupt& interrupt, nKvDiag100::tStatus2& status) override;
+
+    // At interrupt level, in a run that is not halted. The first one answers whether it wants the deferred
+    // stage.
+    virtual bool onRequest() { return false; }
+    virtual void onBufferError() { haltWith(reports_.bufferErrorCode, reports_.bufferErrorLine); }
+    // A finite run whose end nobody has noticed yet.
+    virtual bool isComplete() { return false; }
+    virtual void onHalt() {}  // in the atomic sequence that halts
+    virtual void reportEnd(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status) = 0;
+
+    const tReports& reports_;
+    tSyncPointer lock_;  // of the phase. Never taken at interrupt level
+
+  private:
+    enum class tPhase { kIdle, kPrepared, kRunning, kReported };
+
+    void report(nKvDiag100::tStatus2& status);
+
+    tCDIOFIFOObservable& fifo_;
+    tPhase phase_ = tPhase::kIdle;
+    // These change in atomic sequences.
+    std::atomic<bool> isHalted_ = true, isFinite_ = false, hasStarted_ = false;
+    nKvDiag100::tStatus2 result_;
+};
+
+// A finite output has ended when all of its samples have been put into the FIFO and that is empty.
+class tCDOTap : public tCDIOTap, private tBaseCDOFIFO::iCDOFIFOEmptyPolledObserver {
+  protected:
+    tCDOTap(tBaseCDOFIFO& fifo, const tReports& reports, nKvDiag100::tStatus2& status)
+        : tCDIOTap(fifo, reports, status), fifo_(fifo) {}
+
+    // Before the FIFO's commit, which then starts its worker.
+    void observeEmpty(bool on, nKvDiag100::tStatus2& status);
+    // All samples are in. Not at interrupt level.
+    void pollForEmpty(nKvDiag100::tStatus2& status);
+
+    virtual bool areAllSamplesIn() = 0;  // at every level
+    bool isComplete() final;
+    void onBufferError() override;
+
+    tBaseCDOFIFO& fifo_;
+
+  private:
+    void onEmpty(nKvDiag100::tStatus2& status) final;
+};
+
+}  // namespace nSylP100

@@ -1,0 +1,145 @@
+#pragma once
+
+#include "kvbufp/buffers.h"
+#include "kvbufp/dma.h"
+#include "kvrtkit/linkers.h"
+#include "kvvarop/cdio/dmaTaps.h"
+#include "kvvarop/cdio/interruptTaps.h"
+
+// How the taps of correlated digital I/O reach the task's buffer. An endpoint is also the linker that finds
+// the buffer and joins it to the tap; tap and settings are its supervisor's and are read at each step.
+namespace nSylR100 {
+
+template <class Tap, class Settings>
+class tCDIODMAEndpoint final : public nSylP100::iCDIODMAEndpoint,
+                               public nKvRtkit100::iLinker,
+                               private nKvBufD100::iCoordinatorDataMovementCompleteObserver {
+    using tStatus2 = nKvDiag100::tStatus2;
+
+  public:
+    tCDIODMAEndpoint(Tap* const& tap, const Settings& settings) : tap_(tap), settings_(settings) {}
+
+    void link(nKvRt100::iPrimitiveSupervisorMap& map, tStatus2& status) override {
+        channelSupervisor_ = nKvRtkit100::findSupervisor<nKvBufD100::iDMAChannelSupervisor>(
+            map, settings_.dmaChannelSupervisorId, status);
+        coordinatorSupervisor_ = nKvRtkit100::findSupervisor<nKvBufD100::iDMATransferCoordinatorSupervisor>(
+            map, settings_.transferCoordinatorSupervisorId, status);
+    }
+    void linkResource(tStatus2& status) override {
+        if (tap_ == nullptr || channelSupervisor_ == nullptr || coordinatorSupervisor_ == nullptr)
+            return raise(status, kStatusObjectMissing);
+        coordinator_ = coordinatorSupervisor_->getTransferCoordinator(status);
+        tap_->link(channelSupervisor_->getDMAChannel(status), *this, status);
+    }
+    void unlinkResource(tStatus2& status) override {
+        if (tap_ != nullptr)
+            tap_->unlink(status);
+        coordinator_ = nullptr;
+    }
+    void unlink(tStatus2&) override {
+        channelSupervisor_ = nullptr;
+        coordinatorSupervisor_ = nullptr;
+    }
+
+    void stopTransfer(const tStatus2& reason, tStatus2& status) override {
+        coordinator_->reportEnd(reason, status);
+    }
+    void watchFiniteCompletion(iCompletionObserver* observer, tStatus2& status) override {
+        if (observer != nullptr)
+            observer_ = observer;
+        coordinator_->registerDataMovementCompleteObserver(observer != nullptr ? this : nullptr, status);
+    }
+
+  private:
+    void onDataMovementComplete(tStatus2& status) override { observer_->allDataMoved(status); }
+
+    Tap* const& tap_;
+    const Settings& settings_;
+    nKvBufD100::iDMAChannelSupervisor* channelSupervisor_ = nullptr;
+    nKvBufD100::iDMATransferCoordinatorSupervisor* coordinatorSupervisor_ = nullptr;
+    nKvBufD100::iDMATransferCoordinator* coordinator_ = nullptr;
+    iCompletionObserver* observer_ = nullptr;
+};
+
+// The input FIFO as the buffer sees it. The tap knows how much is there.
+class tCDIReadable final : public nKvSerial100::iReadable<u8> {
+  public:
+    using tBufferSupervisor = nKvBufR100::iBufferWriteablePrimitiveSupervisor;
+    using tBuffer = nKvBufR100::iBufferWriteable;
+    static constexpr auto kGetBuffer = &tBufferSupervisor::getBufferWriteable;
+
+    u32 read(u8* target, u32 count, nKvDiag100::tStatus2& status) override {
+        return fifo->read(target, count, status);
+    }
+    u32 getTotalCount(nKvDiag100::tStatus2&) override { return 0; }
+    u32 getReadableCount(nKvDiag100::tStatus2&) override { return 0; }
+    void close(nKvDiag100::tStatus2&) override {}
+
+    nSylP100::tBaseCDIFIFO* fifo = nullptr;
+};
+
+// The output FIFO likewise.
+class tCDOWriteable final : public nKvSerial100::iWriteable<u8> {
+  public:
+    using tBufferSupervisor = nKvBufR100::iBufferReadablePrimitiveSupervisor<u8>;
+    using tBuffer = nKvBufR100::iBufferReadable<u8>;
+    static constexpr auto kGetBuffer = &tBufferSupervisor::getBufferReadable;
+
+    u32 write(const u8* source, u32 count, nKvDiag100::tStatus2& status) override {
+        return fifo->write(source, count, status);
+    }
+    u32 getWriteableCount(nKvDiag100::tStatus2&) override { return 0; }
+    void flush(nKvDiag100::tStatus2&) override {}
+    bool isClosed(nKvDiag100::tStatus2&) override { return false; }
+    void close(nKvDiag100::tStatus2&) override {}
+
+    nSylP100::tBaseCDOFIFO* fifo = nullptr;
+};
+
+// Port is one of the two above.
+template <class Tap, class Settings, class FIFOSupervisor, class Port>
+class tCDIOInterruptEndpoint final : public nSylP100::iCDIOInterruptEndpoint, public nKvRtkit100::iLinker {
+    using tStatus2 = nKvDiag100::tStatus2;
+
+  public:
+    tCDIOInterruptEndpoint(Tap* const& tap, const Settings& settings) : tap_(tap), settings_(settings) {}
+
+    void link(nKvRt100::iPrimitiveSupervisorMap& map, tStatus2& status) override {
+        bufferSupervisor_ = nKvRtkit100::findSupervisor<typename Port::tBufferSupervisor>(
+            map, settings_.bufferSupervisorId, status);
+        fifoSupervisor_ =
+            nKvRtkit100::findSupervisor<FIFOSupervisor>(map, settings_.fifoSupervisorId, status);
+    }
+    void linkResource(tStatus2& status) override {
+        if (tap_ == nullptr || bufferSupervisor_ == nullptr || fifoSupervisor_ == nullptr)
+            return raise(status, kStatusObjectMissing);
+        buffer_ = (bufferSupervisor_->*Port::kGetBuffer)(status);
+        port_.fifo = fifoSupervisor_->getPrimitive(status);
+        tap_->link(*this, status);
+    }
+    void unlinkResource(tStatus2& status) override {
+        if (tap_ != nullptr)
+            tap_->unlink(status);
+        buffer_ = nullptr;
+        port_.fifo = nullptr;
+    }
+    void unlink(tStatus2&) override {
+        bufferSupervisor_ = nullptr;
+        fifoSupervisor_ = nullptr;
+    }
+
+    u32 transfer(u32 bytes, tStatus2& status) override { return buffer_->transfer(&port_, bytes, status); }
+    void stopTransfer(const tStatus2& reason, tStatus2& status) override {
+        buffer_->reportEnd(reason, status);
+    }
+
+  private:
+    Tap* const& tap_;
+    const Settings& settings_;
+    typename Port::tBufferSupervisor* bufferSupervisor_ = nullptr;
+    FIFOSupervisor* fifoSupervisor_ = nullptr;
+    typename Port::tBuffer* buffer_ = nullptr;
+    Port port_;
+};
+
+}  // namespace nSylR100

@@ -1,0 +1,52 @@
+#include "kvvaror/digital/tPCITarselChangeDetectionPrim.h"
+
+namespace nSylR100 {
+
+using namespace nSylRLP100::nTarsel;
+using nKvDiag100::tStatus2;
+using nSylRLP100::kChangeDetectionSource;
+
+tPCITarselChangeDetectionPrim::~tPCITarselChangeDetectionPrim() {
+    nKvDiag100::runDropped([this](tStatus2& own) { unlink(own); });
+}
+
+void tPCITarselChangeDetectionPrim::initialize(
+    nSylRLP100::tTarselInterruptDispatcher& dispatcher, const nKvBroker100::tGUID& device,
+    std::span<const std::unique_ptr<nSylP100::tImmedDigLatchingPrim>> ports,
+    const nSylP100::tDeviceInfo& info, tStatus2& status) {
+    dispatcher_ = &dispatcher;
+    tChangeDetectionPrim::initialize(dispatcher.getMap().getBus(), device, ports, info, status);
+}
+
+void tPCITarselChangeDetectionPrim::attach(tStatus2& status) {
+    dispatcher_->attachHandler(kChangeDetectionSource, this, this, status);
+    dispatcher_->getMap().writeDirect(kChangeOverflowAcknowledge, nKvDigP100::kAllLines, &status);
+}
+
+void tPCITarselChangeDetectionPrim::detach(tStatus2& status) {
+    dispatcher_->detachHandler(kChangeDetectionSource, status);
+}
+
+void tPCITarselChangeDetectionPrim::setEdges(u32 rising, u32 falling, tStatus2& status) {
+    dispatcher_->getMap().writeRegister(kRisingEdgeLines, rising, &status);
+    dispatcher_->getMap().writeRegister(kFallingEdgeLines, falling, &status);
+}
+
+void tPCITarselChangeDetectionPrim::enable(u32 lines, tStatus2& status) {
+    dispatcher_->getMap().writeDirect(kChangeAcknowledge, nKvDigP100::kAllLines, &status);
+    dispatcher_->getMap().writeDirect(kChangeOverflowAcknowledge, nKvDigP100::kAllLines, &status);
+    dispatcher_->enableChangeDetection(lines, status);
+}
+
+void tPCITarselChangeDetectionPrim::disable(tStatus2& status) {
+    dispatcher_->disableSource(kChangeDetectionSource, status);
+}
+
+// The dispatcher has acknowledged the change already, and left what it found of lost ones in the shadow.
+u32 tPCITarselChangeDetectionPrim::handlePrimary() {
+    constexpr u32 kHandled = 1, kWantsSecondary = 2;
+    return onChange(dispatcher_->getMap().getRegister(kChangeOverflow, nullptr) != 0) ? kWantsSecondary
+                                                                                      : kHandled;
+}
+
+}  // namespace nSylR100

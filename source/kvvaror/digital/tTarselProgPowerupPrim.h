@@ -1,0 +1,34 @@
+#pragma once
+
+#include <array>
+
+#include "kvpwrupp/powerupStates.h"
+#include "kvvarop/eeprom/tEEPROM.h"
+#include "kvvarorlp/boards/boardDescriptor.h"
+
+namespace nSylR100 {
+
+// Keeps the power-up states in the EEPROM of a newer board. While a client holds the EEPROM, reads and writes
+// give -50103.
+class tTarselProgPowerupPrim final : public nKvPwrupR000::iProgPowerupPrim {
+  public:
+    static constexpr u32 kEntryCount = 3;
+
+    // Renews the marks beside the states when they are wrong.
+    tTarselProgPowerupPrim(nSylP100::tEEPROM& eeprom, const nSylRLP100::tDIORecord& record,
+                           nKvDiag100::tStatus2& status);
+
+    void write(const nKvPwrupR000::tPowerupState* states, u32 count, nKvDiag100::tStatus2& status) override;
+    const nKvPwrupR000::tPowerupState* read(u32& count, nKvDiag100::tStatus2& status) override;
+
+  private:
+    u32 getLines(u32 entry) const;
+    u32 readWord(u32 table, u32 entry, nKvDiag100::tStatus2& status);
+    void writeWord(u32 table, u32 entry, u32 word, nKvDiag100::tStatus2& status);
+
+    nSylP100::tEEPROM& eeprom_;
+    const u32 portLines_;
+    std::array<nKvPwrupR000::tPowerupState, kEntryCount> states_;
+};
+
+}  // namespace nSylR100

@@ -1,0 +1,448 @@
+#include "kvhostp/iDeviceTree.h"
+#include "tDigitalBoard.h"
+
+namespace nSylR100 {
+namespace {
+
+using tWay = tCorrelatedTask::tWay;
+using enum tCorrelatedTask::tWay;
+using nSimulation::tFault;
+
+constexpr tWay kBufferedWays[] = {kByDMA, kByInterruptAtHalf, kByInterruptAtEach};
+constexpr tWay kAllWays[] = {kByDMA, kByInterruptAtHalf, kByInterruptAtEach, kOnDemand};
+
+tEvents failedWith(i32 code) {
+    return {{nKvRt110::kActionStatus, code}, {nKvRt110::kActionDone, 0}};
+}
+
+tBytes firstOf(const tBytes& bytes, std::size_t count) {
+    return {bytes.begin(), bytes.begin() + std::min(count, bytes.size())};
+}
+
+// Lines 0 to 3 are wired to lines 4 to 7, and PFI1 is a clock in the test's hand.
+class Correlated : public testing::Test, protected tDigitalBoard {
+  protected:
+    Correlated() {
+        for (u32 line = 0; line < 4; ++line)
+            board->connect(tLines::kPort, line, tLines::kPort, line + 4);
+        iDevice* const node = iDeviceTree::getDeviceTree()->findNode(tDriverRig::kID, nullptr);
+        iBus* const bus = node->getBus(nullptr);
+        nKvHostSim::setInterruptRoundLimit(*bus, 100'000);
+        node->releaseBus(bus, nullptr);
+    }
+
+    // Interrupts have their turn between the edges.
+    void tick(u32 edges) {
+        for (u32 edge = 1; edge <= edges; ++edge) {
+            board->setLine(tLines::kPFI, 1, true);
+            board->setLine(tLines::kPFI, 1, false);
+            if (edge % 200 == 0 || edge == edges)
+                tThreadUtility::sleep(1);
+        }
+    }
+
+    // Both are committed. The output's last sample goes out with the last edge, and no edge follows it.
+    void expectEcho(tCorrelatedTask& output, tCorrelatedTask& input, u32 seed) {
+        const u32 total = output.plan.total;
+        const tBytes pattern = makePattern(total, seed);
+        const u8 before = getLevels(tLines::kPort) & 0x0F;
+        board->takeDigitalOutput();
+        if (output.plan.way != kOnDemand) {
+            ASSERT_EQ(output.write(pattern), (tWriting{total, 0}));
+        }
+        ASSERT_EQ(input.start(), 0);
+        ASSERT_EQ(output.start(), 0);
+        if (output.plan.way == kOnDemand) {
+            ASSERT_EQ(output.write(pattern), (tWriting{total, 0}));
+        }
+        tick(total - 1);
+        EXPECT_EQ(output.takeEvents(25), tEvents()) << "its last sample is not out";
+        tick(1);
+        EXPECT_EQ(input.read(total), (tReading{echoOf(pattern, before), 0}));
+        EXPECT_EQ(input.takeEvents(), kDone);
+        EXPECT_EQ(output.takeEvents(), kDone);
+        EXPECT_EQ(board->takeDigitalOutput(), pattern);
+        EXPECT_EQ(input.read(1), (tReading{{}, -200278}));
+        EXPECT_EQ(output.write(pattern), (tWriting{0, -200288}));
+        EXPECT_EQ(output.stop(), 0);
+        EXPECT_EQ(input.stop(), 0);
+        EXPECT_EQ(output.takeEvents(1), tEvents());
+        EXPECT_EQ(input.takeEvents(1), tEvents());
+    }
+};
+
+TEST_F(Correlated, InputRepeatsOutputOnExactlyAsManyEdges) {
+    for (const tWay way : kAllWays) {
+        for (const u32 total : {2, 1000, 2047, 3071, 5000}) {
+            if (way == kOnDemand && total > 2047)
+                continue;
+            SCOPED_TRACE(testing::Message() << "way " << way << ", total " << total);
+            tCorrelatedTask output(kDevice,
+                                   {.isOutput = true, .way = way, .total = total, .firstLevels = 0x9}),
+                input(kDevice, {.way = way, .total = total});
+            ASSERT_EQ(output.commit(), 0);
+            EXPECT_EQ(getLevels(tLines::kPort), 0x99u);
+            ASSERT_EQ(input.commit(), 0);
+            expectEcho(output, input, 1);
+            expectEcho(output, input, 2);
+            EXPECT_EQ(output.uncommit(), 0);
+            EXPECT_EQ(input.uncommit(), 0);
+        }
+    }
+}
+
+// This clock goes on after the last sample.
+TEST_F(Correlated, InputRepeatsOutputOnTheAnalogSampleClock) {
+    for (const tWay way : kBufferedWays) {
+        for (const u32 total : {2, 1000, 2047, 3071, 5000}) {
+            SCOPED_TRACE(testing::Message() << "way " << way << ", total " << total);
+            tAITask analog(tAITask::kByDMA, 1, 0);
+            tCorrelatedTask output(kDevice,
+                                   {.isOutput = true, .way = way, .total = total, .clock = "ai/SampleClock"});
+            tCorrelatedTask input(kDevice, {.way = way, .total = total, .clock = "ai/SampleClock"});
+            const tBytes pattern = makePattern(total);
+            ASSERT_EQ(analog.bringUp(), 0);
+            ASSERT_EQ(analog.commit(), 0);
+            ASSERT_EQ(output.commit(), 0);
+            ASSERT_EQ(input.commit(), 0);
+            ASSERT_EQ(output.write(pattern).code, 0);
+            ASSERT_EQ(output.start(), 0);
+            ASSERT_EQ(input.start(), 0);
+            ASSERT_EQ(analog.start(), 0);
+            EXPECT_EQ(input.read(total), (tReading{echoOf(pattern, 0), 0}));
+            EXPECT_EQ(input.takeEvents(), kDone);
+            EXPECT_EQ(output.takeEvents(), kDone);
+            EXPECT_EQ(getLevels(tLines::kPort) & 0x0F, pattern.back());
+            EXPECT_EQ(output.stop(), 0);
+            EXPECT_EQ(input.stop(), 0);
+        }
+    }
+}
+
+TEST_F(Correlated, ResidentSamplesRepeatUntilTheStop) {
+    for (const tWay way : kBufferedWays) {
+        SCOPED_TRACE(way);
+        tCorrelatedTask output(kDevice, {.isOutput = true, .way = way, .bufferSize = 10, .isResident = true});
+        const tBytes pattern = makePattern(10);
+        tBytes expected;
+        for (u32 n = 0; n < 2505; ++n)
+            expected.push_back(pattern[n % 10]);
+        ASSERT_EQ(output.commit(), 0);
+        ASSERT_EQ(output.write(pattern).code, 0);
+        for (u32 run = 0; run < 2; ++run) {
+            board->takeDigitalOutput();
+            ASSERT_EQ(output.start(), 0);
+            tick(2505);
+            EXPECT_EQ(output.takeEvents(25), tEvents());
+            EXPECT_EQ(output.stop(), 0);
+            tick(5);
+            EXPECT_EQ(board->takeDigitalOutput(), expected);
+            EXPECT_EQ(output.takeEvents(), kDone);
+        }
+    }
+}
+
+TEST_F(Correlated, NewWordsCountWithoutANewLink) {
+    tCorrelatedTask output(kDevice, {.isOutput = true, .way = kByInterruptAtHalf}),
+        input(kDevice, {.way = kByInterruptAtHalf});
+    for (tCorrelatedTask* task : {&output, &input}) {
+        ASSERT_EQ(task->commit(), 0);
+        ASSERT_EQ(task->uncommit(), 0);
+        task->plan.total = 1500;
+        ASSERT_EQ(task->deploy(), 0);
+        ASSERT_EQ(task->commit(), 0);
+    }
+    expectEcho(output, input, 0);
+}
+
+TEST(CorrelatedLines, LeaveTheOtherLinesAlone) {
+    tDigitalBoard rig;
+    tStaticTask neighbour(kDevice, kPortSupervisor, 0, 0xC0, nKvDigP100::kLineModeOutput);
+    ASSERT_EQ(neighbour.commit(), 0);
+    ASSERT_EQ(neighbour.write(0x40), 0);
+    {
+        tCorrelatedTask output(kDevice,
+                               {.isOutput = true, .way = kOnDemand, .lines = 0x03, .firstLevels = 0x02});
+        ASSERT_EQ(output.commit(), 0);
+        EXPECT_EQ(rig.getLevels(tLines::kPort), 0x42u);
+        ASSERT_EQ(output.start(), 0);
+        EXPECT_EQ(output.control(output.kLines, 256, 0x01), 0);
+        EXPECT_EQ(output.control(output.kLines, 257, 0x01), 0);
+        EXPECT_EQ(output.write(tBytes{0x81, 0x83}).code, 0);
+        rig.board->clock(nSimulation::tClock::kDO, 1);
+        EXPECT_EQ(rig.getLevels(tLines::kPort), 0x41u) << "line 1 still follows the FIFO";
+        rig.board->clock(nSimulation::tClock::kDO, 1);
+    }
+    rig.takeFallingEdges(tLines::kPort);
+    tCorrelatedTask next(kDevice, {.isOutput = true, .way = kOnDemand, .lines = 0x0C, .firstLevels = 0x04});
+    ASSERT_EQ(next.commit(), 0);
+    EXPECT_EQ(neighbour.write(0xC0), 0);
+    EXPECT_EQ(rig.getLevels(tLines::kPort), 0xC7u)
+        << "the lines that the last task has left keep their levels";
+    EXPECT_EQ(rig.takeFallingEdges(tLines::kPort), 0u);
+}
+
+// ---- On demand
+
+TEST_F(Correlated, AFullFIFOCountsWhatItTookAndAReadNeedsAClock) {
+    tCorrelatedTask output(kDevice, {.isOutput = true, .way = kOnDemand}), input(kDevice, {.way = kOnDemand});
+    const tBytes pattern = makePattern(2048);
+    for (tCorrelatedTask* task : {&output, &input}) {
+        ASSERT_EQ(task->commit(), 0);
+        ASSERT_EQ(task->start(), 0);
+    }
+    EXPECT_EQ(output.write(pattern), (tWriting{2047, -200795}));
+    EXPECT_EQ(input.read(1, 2), (tReading{{}, -200474}));
+    EXPECT_EQ(input.read(0), tReading());
+    tick(3);
+    EXPECT_EQ(input.read(5, 2), (tReading{firstOf(echoOf(pattern, 0), 3), -200474}));
+    tick(2048);
+    EXPECT_EQ(input.read(5), (tReading{{}, -200010}));
+    board->force(tFault::kDIOverrun);
+    EXPECT_EQ(input.read(5), (tReading{{}, -200715}));
+}
+
+TEST_F(Correlated, KeepsTheNewestSamples) {
+    tCorrelatedTask output(kDevice, {.isOutput = true, .way = kOnDemand}),
+        input(kDevice, {.way = kOnDemand, .isSinglePoint = true});
+    const tBytes pattern = makePattern(20), echo = echoOf(pattern, 0);
+    for (tCorrelatedTask* task : {&output, &input}) {
+        ASSERT_EQ(task->commit(), 0);
+        ASSERT_EQ(task->start(), 0);
+    }
+    ASSERT_EQ(output.write(pattern).code, 0);
+    tick(10);
+    EXPECT_EQ(input.read(0), tReading());
+    EXPECT_EQ(input.read(3), (tReading{{echo[7], echo[8], echo[9]}, 209800}));
+    tick(1);
+    EXPECT_EQ(input.read(1), (tReading{{echo[10]}, 0}));
+}
+
+TEST_F(Correlated, APacedWriteWaitsForEachClock) {
+    tCorrelatedTask output(kDevice, {.isOutput = true, .way = kOnDemand, .isSinglePoint = true});
+    ASSERT_EQ(output.commit(), 0);
+    ASSERT_EQ(output.start(), 0);
+    board->takeDigitalOutput();
+    EXPECT_EQ(output.write(tBytes{1}), (tWriting{1, 0}));
+    EXPECT_EQ(output.write(tBytes{2}), (tWriting{1, 0}));
+    EXPECT_EQ(board->takeDigitalOutput(), tBytes{1}) << "pushed out by the next";
+    tick(2);
+    EXPECT_EQ(output.write(tBytes{3}), (tWriting{1, 209801}));
+    tick(1);
+    {
+        const tWorker clock([&] {
+            tThreadUtility::sleep(1);
+            tick(1);
+            tick(1);
+        });
+        EXPECT_EQ(output.write(tBytes{4, 5, 6, 7}, 5), (tWriting{3, -200474}));
+    }
+    EXPECT_EQ(board->takeDigitalOutput(), (tBytes{2, 3, 4, 5}));
+}
+
+// ---- Runs that go wrong. Each is told once, and the next run is clean
+
+TEST_F(Correlated, NobodyReads) {
+    for (const tWay way : kBufferedWays) {
+        SCOPED_TRACE(way);
+        tCorrelatedTask output(kDevice, {.isOutput = true, .total = 6000}),
+            input(kDevice, {.way = way, .bufferSize = 3000});
+        const tBytes pattern = makePattern(6000), echo = echoOf(pattern, 0);
+        const i32 code = way == kByDMA ? -200010 : -200222;
+        ASSERT_EQ(output.commit(), 0);
+        ASSERT_EQ(input.commit(), 0);
+        ASSERT_EQ(output.write(pattern).code, 0);
+        ASSERT_EQ(output.start(), 0);
+        ASSERT_EQ(input.start(), 0);
+        tick(6000);
+        EXPECT_EQ(input.read(6000), (tReading{firstOf(echo, 3000), code}));
+        EXPECT_EQ(input.stop(), 0);
+        EXPECT_EQ(input.takeEvents(), failedWith(code));
+
+        ASSERT_EQ(input.start(), 0);
+        tick(1024);
+        EXPECT_EQ(input.read(1024), (tReading{tBytes(1024, pattern.back() * 0x11), 0}));
+        EXPECT_EQ(input.stop(), 0);
+        EXPECT_EQ(input.takeEvents(), kDone);
+    }
+}
+
+TEST_F(Correlated, NobodyWrites) {
+    for (const tWay way : kBufferedWays) {
+        SCOPED_TRACE(way);
+        tCorrelatedTask output(kDevice, {.isOutput = true, .way = way, .total = 5000}),
+            input(kDevice, {.total = 5000});
+        const tBytes pattern = makePattern(3000);
+        ASSERT_EQ(output.commit(), 0);
+        ASSERT_EQ(input.commit(), 0);
+        ASSERT_EQ(output.write(pattern).code, 0);
+        board->takeDigitalOutput();
+        ASSERT_EQ(output.start(), 0);
+        tick(3100);
+        const tBytes putOut = board->takeDigitalOutput();
+        EXPECT_EQ(putOut, firstOf(pattern, way == kByDMA ? 3000 : putOut.size()));
+        EXPECT_EQ(output.stop(), 200010);
+        EXPECT_EQ(output.takeEvents(), failedWith(way == kByDMA ? -200016 : -200290));
+        expectEcho(output, input, 1);
+    }
+}
+
+TEST_F(Correlated, ABufferThatIsShortBeforeTheStartFailsIt) {
+    tCorrelatedTask output(kDevice, {.isOutput = true, .way = kByInterruptAtHalf, .total = 3000}),
+        input(kDevice, {.total = 3000});
+    ASSERT_EQ(output.commit(), 0);
+    ASSERT_EQ(input.commit(), 0);
+    ASSERT_EQ(output.write(makePattern(10)).code, 0);
+    EXPECT_EQ(output.control(output.kTap, 4100), 0);
+    EXPECT_EQ(output.control(output.kFIFO, 4100), 0);
+    tThreadUtility::sleep(1);
+    EXPECT_EQ(output.control(output.kStream, 2), 0);
+    EXPECT_EQ(output.control(output.kTap, 2), -200290);
+    EXPECT_EQ(output.stop(), 0);
+    output.takeEvents();
+    expectEcho(output, input, 1);
+}
+
+TEST_F(Correlated, FaultsOfTheBoardAndEarlyStops) {
+    struct tCase {
+        bool isOutput;
+        std::optional<tFault> fault;
+        i32 code;
+    };
+    constexpr tCase kCases[] = {{false, tFault::kDIOverrun, -200715},
+                                {true, tFault::kDOOverrun, -200716},
+                                {false, tFault::kDIOverflow, -200010},
+                                {true, tFault::kDOUnderflow, -200016},
+                                {false, {}, 200010},
+                                {true, {}, 200010}};
+    for (const tWay way : kBufferedWays) {
+        tCorrelatedTask output(kDevice, {.isOutput = true, .way = way, .total = 1100}),
+            input(kDevice, {.way = way, .total = 1100});
+        ASSERT_EQ(output.commit(), 0);
+        ASSERT_EQ(input.commit(), 0);
+        for (const auto& [isOutput, fault, code] : kCases) {
+            SCOPED_TRACE(testing::Message() << "way " << way << ", output " << isOutput << ", " << code);
+            tCorrelatedTask& task = isOutput ? output : input;
+            if (isOutput) {
+                ASSERT_EQ(output.write(makePattern(1100)).code, 0);
+            }
+            ASSERT_EQ(task.start(), 0);
+            tick(550);
+            if (fault) {
+                board->force(*fault);
+                EXPECT_EQ(task.takeEvents(), failedWith(code));
+            }
+            EXPECT_EQ(task.stop(), 200010);
+            EXPECT_EQ(task.stop(), 0);
+            EXPECT_EQ(task.takeEvents(20), fault ? tEvents() : kDone);
+            if (!isOutput) {
+                EXPECT_EQ(input.read(1100).code, code);
+            }
+            expectEcho(output, input, 1);
+        }
+    }
+}
+
+// Nothing is served while the edges come: the FIFO overflows, but behind the last sample that is wanted.
+TEST_F(Correlated, AnOverflowBehindTheTotalIsNoLoss) {
+    tCorrelatedTask input(kDevice, {.way = kByInterruptAtHalf, .total = 1500});
+    ASSERT_EQ(input.commit(), 0);
+    ASSERT_EQ(input.start(), 0);
+    board->clock(nSimulation::tClock::kDI, 3000);
+    EXPECT_EQ(input.read(1500), (tReading{tBytes(1500), 0}));
+    EXPECT_EQ(input.stop(), 0);
+}
+
+TEST_F(Correlated, CodesOutOfOrderAreRefused) {
+    tCorrelatedTask input(kDevice, {.way = kByDMA}), demand(kDevice, {.isOutput = true, .way = kOnDemand});
+    ASSERT_EQ(input.deploy(), 0);
+    EXPECT_EQ(input.control(input.kTap, 1), -50004);
+    tStatus2 status;
+    input.runtime->reserve(status);
+    board->setLogging(true);
+    EXPECT_EQ(input.control(input.kTap, 4100), -50004) << "no channel yet";
+    EXPECT_EQ(board->takeLog().size(), 0u);
+    board->setLogging(false);
+    ASSERT_EQ(input.commit(), 0);
+    EXPECT_EQ(input.control(input.kTap, 2), -223748);
+    EXPECT_EQ(input.control(input.kFIFO, 2), -50256);
+    EXPECT_EQ(input.deploy(), -223748);
+    ASSERT_EQ(demand.commit(), 0);
+    EXPECT_EQ(demand.control(demand.kTap, 4100), -50256);
+    EXPECT_EQ(demand.write(tBytes{1}), (tWriting{0, -200288})) << "the start would drop it";
+}
+
+// ---- From another thread
+
+TEST_F(Correlated, ACancelOrARemovalWakesEveryBlockedCall) {
+    for (const bool isRemoved : {false, true}) {
+        for (const tWay way : kAllWays) {
+            SCOPED_TRACE(testing::Message() << "way " << way << ", removed " << isRemoved);
+            tCorrelatedTask output(kDevice,
+                                   {.isOutput = true, .way = way, .bufferSize = 3000, .isSinglePoint = true}),
+                input(kDevice, {.way = way});
+            const tBytes pattern = makePattern(9000);
+            ASSERT_EQ(output.commit(), 0);
+            ASSERT_EQ(input.commit(), 0);
+            if (way != kOnDemand) {
+                ASSERT_EQ(output.write(firstOf(pattern, 3000)).code, 0);
+            }
+            ASSERT_EQ(output.start(), 0);
+            ASSERT_EQ(input.start(), 0);
+            {
+                const tWorker reader([&] { EXPECT_EQ(input.read(1, kWaitForever), (tReading{{}, -88709})); });
+                const tWorker writer([&] { EXPECT_EQ(output.write(pattern, kWaitForever).code, -88709); });
+                tThreadUtility::sleep(1);
+                EXPECT_EQ(isRemoved ? driver.stop() : std::min(input.cancel(), output.cancel()), 0);
+            }
+            if (isRemoved) {
+                ASSERT_EQ(driver.start(), 0);
+            }
+        }
+    }
+}
+
+TEST_F(Correlated, AStopEndsAReadThatWaitsOnDemand) {
+    tCorrelatedTask input(kDevice, {.way = kOnDemand, .total = 10});
+    ASSERT_EQ(input.commit(), 0);
+    ASSERT_EQ(input.start(), 0);
+    tick(2);
+    const tWorker reader([&] { EXPECT_EQ(input.read(10, kWaitForever), (tReading{{0, 0}, -200278})); });
+    tThreadUtility::sleep(1);
+    EXPECT_EQ(input.stop(), 200010);
+    EXPECT_EQ(input.takeEvents(), kDone);
+}
+
+// The FIFO runs empty, or a fault comes, at the moment of the stop: worker, deferred stage and task all go
+// for the end.
+TEST_F(Correlated, AStopMeetsThePollAndTheDeferredStage) {
+    const tBytes pattern = makePattern(2);
+    for (const tWay way : {kByDMA, kByInterruptAtHalf, kOnDemand}) {
+        tCorrelatedTask output(kDevice, {.isOutput = true, .way = way, .total = 2, .bufferSize = 2});
+        ASSERT_EQ(output.commit(), 0);
+        for (u32 round = 0; round < 1000 && !HasFailure(); ++round) {
+            SCOPED_TRACE(testing::Message() << "way " << way << ", round " << round);
+            const bool isFaulty = round % 3 == 0 && way != kOnDemand;
+            const u32 edges = isFaulty ? 1 : 1 + round / 3 % 3;
+            if (way != kOnDemand) {
+                ASSERT_EQ(output.write(pattern).code, 0);
+            }
+            ASSERT_EQ(output.start(), 0);
+            if (way == kOnDemand) {
+                ASSERT_EQ(output.write(pattern).code, 0);
+            }
+            if (round % 2 == 0)
+                time.advance(9'990'000 + round % 20 * 1000);  // to the poll's second look
+            board->clock(nSimulation::tClock::kDO, edges);
+            if (isFaulty)
+                board->force(tFault::kDOOverrun);
+            EXPECT_EQ(output.stop(), edges < 2 ? 200010 : 0);
+            const tEvents events = output.takeEvents(5);
+            EXPECT_TRUE(events == kDone || (isFaulty && events == failedWith(-200716)))
+                << testing::PrintToString(events);
+        }
+    }
+}
+
+}  // namespace
+}  // namespace nSylR100
