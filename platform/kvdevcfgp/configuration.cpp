@@ -276,8 +276,10 @@ void tDeviceConfiguration::getFilteredDevicePhysicalChannelsFromUsageType(const 
                     list(port);
             list(channel);
         }
-        for (const tPhysicalChannelInfo* channel : listed)
-            channels.emplace_back(ownName.str() + u'/' + channel->getName());
+        for (const tPhysicalChannelInfo* channel : listed) {
+            const std::u16string name = ownName.str() + u'/' + channel->getName();
+            channels.emplace_back(name);
+        }
     });
 }
 

@@ -47,6 +47,8 @@ class iAO_FIFO {
     virtual bool isFull(nKvDiag100::tStatus2& status) = 0;
     virtual bool isAboveRequestLevel(nKvDiag100::tStatus2& status) = 0;
     virtual bool isDataRequested(nKvDiag100::tStatus2& status) = 0;
+    // After a finite run: samples that should have gone out are still there. False where it cannot tell.
+    virtual bool hasSamplesLeft(nKvDiag100::tStatus2&) { return false; }
     virtual bool hasError(nKvDiag100::tStatus2& status) = 0;
     virtual void acknowledgeErrors(nKvDiag100::tStatus2& status) = 0;
     virtual void enableFIFOHandler(nKvDiag100::tStatus2& status) = 0;

@@ -100,7 +100,7 @@ bool tBaseAOBufferedWriter::checkTerminalCount() {
     if (isContinuous_ ||
         !(timing_->isBufferCountTCActive(dropped) || timing_->hasBufferCountTerminated(dropped)))
         return false;
-    if (!hasDeliveredAll())
+    if (!hasDeliveredAll() || timing_->getFIFO().hasSamplesLeft(dropped))
         recordError(kStatusFIFOUnderflow);
     return true;
 }

@@ -1,5 +1,9 @@
 #include "kvbufp/streamSupervisors.h"
+#include "kvhostp/iBus.h"
+#include "kvhostp/iDeviceTree.h"
+#include "kvhostp/volatileAccess.h"
 #include "kvroute2p/routing.h"
+#include "kvvaror/aoRefactor/timingSupervisors.h"
 #include "tOutputBoard.h"
 
 namespace nSylR100 {
@@ -138,14 +142,60 @@ TEST(Generation, ARunWithoutSamplesOrRefillIsNoSuccess) {
     }
 }
 
-// The updates without samples come by hand, so that the board tells of underflow and terminal count together.
+// The interrupt comes so late that it finds underflow and terminal count together; the missing samples have
+// come meanwhile, or never.
 TEST(Generation, AnUnderflowIsNotTakenForThatOfTheLastUpdate) {
     tOutputBoard board;
-    tAOTask task(kDevice, {.way = kByDMA, .updates = 10, .interval = 20'000'000});
-    prepare(task, 5);
+    iDevice* const node = iDeviceTree::getDeviceTree()->findNode(tDriverRig::kID, nullptr);
+    iBus* const bus = node->getBus(nullptr);
+    const u32 window = bus->mapWindow(0, 0, 0, 0, nullptr);
+    const std::uintptr_t masterEnable = bus->getWindowAddress(window, nullptr) + 0x176;
+    for (const u32 lateUpdates : {0, 5}) {
+        tAOTask task(kDevice, {.way = kByDMA, .updates = 10, .interval = 20'000});
+        prepare(task, 5);
+        EXPECT_EQ(task.start(), 0);
+        volatileWrite16(masterEnable, 0);
+        board.time.advance(6'500 * kMicrosecond);
+        EXPECT_EQ(task.writeRamp(lateUpdates), 0);
+        board.time.advance(10 * kMillisecond);
+        volatileWrite16(masterEnable, 0x8800);
+        EXPECT_EQ(task.takeDoneEvents(), tCodes{-200016}) << lateUpdates;
+    }
+    bus->unmapWindow(window, nullptr);
+    node->releaseBus(bus, nullptr);
+}
+
+TEST(Generation, OnboardMemoryThatIsNeverFilledFailsTheStart) {
+    tOutputBoard board;
+    tAOTask task(kDevice, {.way = kByDMA, .bufferSize = 10, .isOnboardOnly = true});
+    prepare(task, 10);
     EXPECT_EQ(task.start(), 0);
-    board->clock(nSimulation::tClock::kAO, 10);
-    EXPECT_EQ(task.takeDoneEvents(), tCodes{-200016});
+    EXPECT_EQ(task.stop(), 0);
+    EXPECT_EQ(task.writeRamp(9), 0);
+    EXPECT_EQ(task.start(), -50400);
+}
+
+TEST(Generation, TheFIFOTakesWholeSamplesAndChannelsThatItCanSelect) {
+    tOutputBoard board;
+    tAOTask task(kDevice, {.way = kByInterrupt, .updates = 10});
+    prepare(task);
+    tStatus2 status;
+    nSylP100::iAO_FIFO& fifo =
+        nKvBroker100::castTo<iAOTimingSupervisor>(task.runtime->getPrimitiveSupervisor(task.kTiming, status))
+            ->getTiming(status)
+            ->getFIFO();
+    const u16 samples[2]{};
+    fifo.clear(status);
+    EXPECT_EQ(fifo.write(samples, 1, status), 0u);
+    EXPECT_TRUE(fifo.isEmpty(status));
+    EXPECT_EQ(fifo.write(samples, 3, status), 2u);
+    EXPECT_FALSE(fifo.isEmpty(status));
+    board->force(tFault::kAOFurtherError);
+    EXPECT_TRUE(fifo.hasError(status));
+    fifo.acknowledgeErrors(status);
+    EXPECT_FALSE(fifo.hasError(status));
+    fifo.setDMAChannel(16, status);
+    EXPECT_EQ(status.code, -50150);
 }
 
 TEST(Generation, ARefusedCommitLeavesTheEngineUsable) {

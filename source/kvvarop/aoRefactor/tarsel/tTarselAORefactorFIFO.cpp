@@ -61,6 +61,10 @@ bool tTarselAORefactorFIFO::isDataRequested(tStatus2& status) {
     return isSet(kAODataRequest, status);
 }
 
+bool tTarselAORefactorFIFO::hasSamplesLeft(tStatus2& status) {
+    return map_.getField(kAOFIFOOption, &status) == 0 && !isEmpty(status);
+}
+
 bool tTarselAORefactorFIFO::hasError(tStatus2& status) {
     return isSet(kAOFIFOError, status) || isSet(kAOFaults, status);
 }
