@@ -10,6 +10,7 @@ using tClassRows = std::unique_ptr<nKvBroker100::tClassImplementation[]>;
 
 tClassRows registerSupervisorClasses();
 tClassRows registerDriverClasses();
+tClassRows registerAccessoryRangeClasses();
 tClassRows registerServiceClasses();
 tClassRows registerExpertClasses();
 tClassRows registerTopographyClasses();

@@ -15,6 +15,7 @@ struct tModuleObjects {
 
     tClassRows supervisorClasses = registerSupervisorClasses();
     tClassRows driverClasses = registerDriverClasses();
+    tClassRows accessoryRangeClasses = registerAccessoryRangeClasses();
     tClassRows serviceClasses = registerServiceClasses();
     tModuleWide<nSylR100::tNetworkVersion> networkVersion;  // what the driver clients hand out
     tClassRows expertClasses = registerExpertClasses();

@@ -115,6 +115,8 @@ struct tAIWFNSCSettings : tSettingsBlock<tAIWFNSCSettings> {
 };
 
 struct tAIScanningFrontEndSettings : tSettingsBlock<tAIScanningFrontEndSettings> {
+    static constexpr u32 kSetRange = 4103, kSetInputs = 4104;  // controls that change an entry in a run
+
     std::vector<nSylP100::tAIChannelEntry> channels;  // in scan order
     u32 frontEndSetting = 0;                          // this and the last two are carried, nobody reads them
     nKvRt100::tGeneralIdentifier primitiveId;

@@ -60,8 +60,7 @@ void tBaseAIScanningFrontEndSupervisor::applySettings(tBaseAIScanningFrontEndPri
 // Change one channel; the hardware takes it at the next commit.
 bool tBaseAIScanningFrontEndSupervisor::controlOwn(u32 code, iControlParameterBlock* in,
                                                    iControlParameterBlock*, tStatus2& status) {
-    constexpr u32 kSetRange = 4103, kSetInputs = 4104;
-    if (code != kSetRange && code != kSetInputs)
+    if (code != settings_.kSetRange && code != settings_.kSetInputs)
         return false;
     tParameterBlockValidateHelper::checkPresent(in, status);
     if (status.code < 0)
@@ -71,7 +70,7 @@ bool tBaseAIScanningFrontEndSupervisor::controlOwn(u32 code, iControlParameterBl
     const u32 index = in->readU32(&readCode);
     nSylRLP100::tScaledRange range;
     i32 positiveInput = 0, negativeInput = 0;
-    if (code == kSetRange) {
+    if (code == settings_.kSetRange) {
         for (nSylRLP100::tScaledNumber* limit : {&range.minimum, &range.maximum}) {
             limit->mantissa = in->readI32(&readCode);
             limit->power = in->readI16(&readCode);
@@ -88,7 +87,7 @@ bool tBaseAIScanningFrontEndSupervisor::controlOwn(u32 code, iControlParameterBl
     nSylP100::tAIChannelEntry* const channel = getPrimitive()->changeChannel(index);
     if (channel == nullptr) {
         raise(status, kStatusInconsistent, {kAIScanningFrontEndTraits.unit});
-    } else if (code == kSetRange) {
+    } else if (code == settings_.kSetRange) {
         channel->range = range;
     } else {
         channel->positiveInput = positiveInput;

@@ -155,15 +155,16 @@ struct tAIExcitation {
 
 // The front end before the converter.
 struct tAIFrontEndCaps {
-    bool isMultiplexed = false;                     // 0
-    u32 maximumScanEntries = 0;                     // 1, 2: read on multiplexed boards
-    std::span<const tInputSource> sources;          // 2, 0
-    const tAISettleTimes* settleTimes;              // 2, 1 to 7
-    std::span<const f64> filterCutoffs = {};        // 4 and 5, hertz
-    f64 filteredConvertRate = 0;                    // 6, read on multiplexed boards with a filter
-    tVoltageSpan limits;                            // 8 and 10
-    bool needsSortedScan = false;                   // 14
-    const tAICurrentMode* current = nullptr;        // 15
+    bool isMultiplexed = false;               // 0
+    u32 maximumScanEntries = 0;               // 1, 2: read on multiplexed boards
+    i32 differentialInputOffset = 8;          // 1, 3: likewise; from a positive input to its negative one
+    std::span<const tInputSource> sources;    // 2, 0
+    const tAISettleTimes* settleTimes;        // 2, 1 to 7
+    std::span<const f64> filterCutoffs = {};  // 4 and 5, hertz
+    f64 filteredConvertRate = 0;              // 6, read on multiplexed boards with a filter
+    tVoltageSpan limits;                      // 8 and 10
+    bool needsSortedScan = false;             // 14
+    const tAICurrentMode* current = nullptr;  // 15
     const tAIResistanceMode* resistance = nullptr;  // 16
     const tAIRangeTable* ranges;                    // 17
     bool hasHardwareAutoZero = false;               // 18, bit 31
