@@ -69,6 +69,9 @@ class tDMAConfigParamBlock {
 // Attributes of a channel that this library reads or that its users set.
 inline constexpr u32 kDMABytesPerCount = 0;     // of the channel's transfer count
 inline constexpr u32 kDMABytesPerTransfer = 2;  // what the board moves together: 1, 2 or 4
+// These a channel only keeps. An input's FIFO is in the FPGA's memory or on the chip.
+inline constexpr u32 kDMAAttribute3 = 3, kDMAAttribute3Value = 4;
+inline constexpr u32 kDMAInputFIFOKind = 0x10001, kDMAFromLargeMemory = 0x10004, kDMAFromSmallFIFO = 0x10005;
 
 class tDMATapPrimitiveSettings
     : public nKvBufR100::tListedSettings<tDMATapPrimitiveSettings, nKvRt100::tPrimitiveSettings> {

@@ -1,6 +1,10 @@
-#include "kvvarox/tSettingsManager.h"
+#include "kvtaskp/tSettingsManager.h"
 
-namespace nSylX100 {
+#include "kvdiagp/statusHelpers.h"
+
+namespace nKvExpert200 {
+
+using nKvDiag100::tStatus2;
 
 namespace {
 
@@ -60,9 +64,18 @@ void tSettingsManagerBase::uncommit(tStatus2& status) {
     isCommitted_ = false;
 }
 
-void tSettingsManagerBase::addToChangeList(u32 controlCode, tControlAdder& adder, tStatus2& status) const {
+void tSettingsManagerBase::addToChangeList(u32 controlCode, iControlProviderExpert::tAdder& adder,
+                                           tStatus2& status) const {
     if (status.code >= 0 && isCommitted_)
         adder.addItem({primitiveID_, controlCode}, status);
 }
 
-}  // namespace nSylX100
+void tSettingsManagerBase::updateTerminal(nKvScale200::tTerminal& terminal, u32 frameSize,
+                                          nKvScale200::iStreamFlavor* flavor, tStatus2& status) const {
+    terminal.setEnvironment(environment_, status);
+    terminal.setRawDataWidth(frameSize, status);
+    terminal.setPrimitiveID(primitiveID_, status);
+    terminal.setStreamFlavor(flavor, status);
+}
+
+}  // namespace nKvExpert200

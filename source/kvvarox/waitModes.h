@@ -1,0 +1,22 @@
+#pragma once
+
+#include "kvbufp/buffers.h"
+#include "kvvarorlp/values/checkedConversion.h"
+#include "kvvarox/expertBasics.h"
+
+namespace nSylX100 {
+
+// Tells a buffered stream how its reads or writes wait. `stream` is a user-mode block or a DMA expert. Both
+// values are written in every mode, so that nothing of an earlier compile stays.
+template <class Stream>
+void applyWaitMode(Stream& stream, i32 waitMode, f64 sleepSeconds, tStatus2& status) {
+    using nKvBuf100::tBehavior;
+    constexpr f64 kMillisecondsPerSecond = 1000;
+    stream.setBehavior(waitMode == kWaitSleep   ? tBehavior::sleep
+                       : waitMode == kWaitYield ? tBehavior::yield
+                                                : tBehavior::wait,
+                       status);
+    stream.setSleepTime(nSylRLP100::clampToInteger<u32>(sleepSeconds * kMillisecondsPerSecond), status);
+}
+
+}  // namespace nSylX100
