@@ -159,9 +159,7 @@ void tStressedBoard::runOnce() {
     };
     if (!isConfigured_)
         request_ = chooseRequest();
-    // A late interrupt costs other ways time or samples; DMA needs it only to hear of the end.
-    const bool isLate = request_.transfer == tTransfer::kDMA && random_.oneIn(2);
-    latency_ = isLate ? static_cast<u64>(random_.spread(1e3, 1e7)) : 0;
+    latency_ = random_.oneIn(2) ? static_cast<u64>(random_.spread(1e3, 1e7)) : 0;
     note("interrupts ", latency_, " ns late");
     device_.getBoard().setInterruptLatency(latency_);
     if (mayBeCancelled())
@@ -324,9 +322,10 @@ void tStressedBoard::checkLag() {
     if (request_.referenceTrigger || hasFaultBegun_ || isTooFastForInterrupts())
         return;
     const nSylRLP100::tAIFIFORecord& fifo = *descriptor_.aiRecord->fifo;
-    const u64 scans = request_.transfer == tTransfer::kDMA
-                          ? static_cast<u64>(request_.rate / 1000)
-                          : fifo.sizeInBytes / fifo.sampleSizeInBytes * 3 / 4 / request_.channels;
+    const u64 scans =
+        request_.transfer == tTransfer::kDMA
+            ? static_cast<u64>(request_.rate / 1000)
+            : fifo.sizeInBytes / fifo.sampleSizeInBytes * 3 / 4 / request_.channels + getScansOfLatency();
     EXPECT_LE(device_.getScanCount(), delivered_ + scans + 3);
 }
 

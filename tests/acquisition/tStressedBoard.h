@@ -45,11 +45,16 @@ class tStressedBoard {
     bool isOnDemand() const { return request_.transfer == tTransfer::kOnDemand; }
     bool isComplete() const { return request_.scans != 0 && delivered_ == request_.scans; }
     // Each access to a register brings two samples. But for a small buffer they are fetched in small
-    // portions, with a look at the status before each.
+    // portions, with a look at the status before each. A late interrupt may find more than an eighth of the
+    // FIFO filled.
     bool isTooFastForInterrupts() const {
         const f64 samplesPerAccess = request_.bufferScans == 0 ? 1 : 0.3;
         return request_.transfer == tTransfer::kInterrupt &&
-               request_.rate * request_.channels * accessTime_ > samplesPerAccess * 1e9;
+               (request_.rate * request_.channels * accessTime_ > samplesPerAccess * 1e9 ||
+                getScansOfLatency() * request_.channels * 16 > descriptor_.aiRecord->fifo->sizeInBytes);
+    }
+    u64 getScansOfLatency() const {
+        return static_cast<u64>(request_.rate * latency_ / 1e9) + (latency_ != 0);
     }
     bool mayEndWith(i32 loss) const;
     i32 getRateWarning() const;

@@ -153,13 +153,21 @@ TEST(SinglePointTask, IsNotArmedBeforeItIsCommitted) {
     EXPECT_EQ(run.task.readRamp(1), 1u);
 }
 
-TEST(SinglePointTask, IsGivenBackAfterNewLinksHaveFailed) {
-    tRun run(tModel::kR784, tAITask::kSinglePoint, 4, 0, 2000);
-    ASSERT_EQ(run.task.bringUp(), 0);
-    run.task.immediateTap.schedulerActionID = 77;
-    EXPECT_EQ(run.task.apply(), -89000);
-    EXPECT_EQ(run.task.unreserve(), 0);
-    EXPECT_EQ(tAITask(tAITask::kSinglePoint).bringUp(), 0);
+TEST(RewiredTask, IsGivenBackAfterNewLinksHaveFailed) {
+    const tAIDevice device(tModel::kR784);
+    tAITask task(tAITask::kSinglePoint);
+    ASSERT_EQ(task.bringUp(), 0);
+    task.immediateTap.schedulerActionID = 77;
+    EXPECT_EQ(task.apply(), -89000);
+    EXPECT_EQ(task.unreserve(), 0);
+
+    tAITask next(tAITask::kByDMA);
+    ASSERT_EQ(next.bringUp(), 0);
+    const auto list = nKvRt100::tRuntimeSpecificationChangeListFactory::createChangeList(next.status);
+    list->removePrimitive(tAITask::kChannel, {}, next.status);
+    next.runtime->applyChangeList(*list, next.status);
+    EXPECT_EQ(next.takeCode(), -89000);
+    EXPECT_EQ(next.unreserve(), 0);
 }
 
 }  // namespace

@@ -9,6 +9,15 @@ using nKvDiag100::tStatus2;
 
 namespace nSylP100 {
 
+namespace {
+
+u32 getLagWindow(const nSylRLP100::tAIFIFORecord& fifo) {
+    const u32 unit = fifo.inputWindow != nullptr ? fifo.inputWindow->blockSizeInBytes : fifo.wordSizeInBytes;
+    return unit / fifo.sampleSizeInBytes - 1;
+}
+
+}  // namespace
+
 tBaseAIImmediateTap::tBaseAIImmediateTap(const nKvBroker100::tGUID& device,
                                          const nSylRLP100::tAIRecord& record,
                                          const tBaseAIScanningFrontEndPrimitive& frontEnd, iAIDataPath& path,
@@ -20,6 +29,7 @@ tBaseAIImmediateTap::tBaseAIImmediateTap(const nKvBroker100::tGUID& device,
       engine_(engine),
       fifo_(fifo),
       scanCountOffset_(record.converter->parameters->scanCountOffset),
+      lagWindow_(getLagWindow(*record.fifo)),
       watch_(converter, fifo) {}
 
 tBaseAIImmediateTap::~tBaseAIImmediateTap() {
@@ -230,7 +240,7 @@ u32 tBaseAIImmediateTap::takeSkipping(u16*& destination, tStatus2& status) {
 // Answers how many of the samples count. A loss is reported when all that came before it have been taken.
 u32 tBaseAIImmediateTap::takeSamples(u16* destination, u32 wanted, tStatus2& status) {
     u32 taken = fifo_.readWords(destination, wanted, status);
-    if (const u32 last = std::min(wanted - taken, countLastSamples(samplesTaken_ + taken))) {
+    if (const u32 last = countLastSamples(samplesTaken_ + taken, wanted - taken)) {
         path_.awaitLastConversion();  // the end of a record is told when its last scan begins
         taken += fifo_.read(destination + taken, last, status);
     }
@@ -248,18 +258,21 @@ u32 tBaseAIImmediateTap::takeSamples(u16* destination, u32 wanted, tStatus2& sta
     return taken;
 }
 
-// The last samples of a record have no partners to fill a FIFO word with. To fetch one whose partner is just
-// coming would lose that, so where records follow each other by themselves they are counted.
-u32 tBaseAIImmediateTap::countLastSamples(u64 taken) const {
+// The last samples of a record have no partners to fill a FIFO word with: how many of those that are missing
+// may be fetched alone. To fetch one whose partner is just coming would lose that. Where one record follows
+// another, an end that was told may be that of the one before, so the samples are counted too.
+u32 tBaseAIImmediateTap::countLastSamples(u64 taken, u32 missing) const {
+    if (settings.isPrimed)
+        return hasRecordEnded_ && missing <= lagWindow_ ? missing : 0;
     const auto& timing = engine_.getSettings();
     const bool isScanByScan = timing.timingMode == tBaseAITimingControllerPrimitive::kTriggeredScans;
-    const bool repeats =
-        !settings.isPrimed && (isScanByScan || (timing.isFinite() && timing.retriggerable != 0));
+    const bool repeats = isScanByScan || (timing.isFinite() && timing.retriggerable != 0);
     const u64 record = samplesPerRound_ * (isScanByScan ? 1 : timing.scanCount);
     if (!repeats || record == 0)
-        return hasRecordEnded_ ? ~u32{0} : 0;
+        return hasRecordEnded_ ? missing : 0;
     const u64 rest = record - taken % record;
-    return rest == 1 || (hasRecordEnded_ && taken < record) ? static_cast<u32>(rest) : 0;
+    return rest == 1 || (hasRecordEnded_ && taken < record) ? static_cast<u32>(std::min<u64>(rest, missing))
+                                                            : 0;
 }
 
 // Of the present scan and those that follow it.

@@ -66,7 +66,7 @@ class tBaseAIImmediateTap final : public tBaseAITap,
     u32 takeScans(u16*& destination, u32 scans, nKvDiag100::tStatus2& status);
     u32 takeSkipping(u16*& destination, nKvDiag100::tStatus2& status);
     u32 takeSamples(u16* destination, u32 wanted, nKvDiag100::tStatus2& status);
-    u32 countLastSamples(u64 taken) const;
+    u32 countLastSamples(u64 taken, u32 missing) const;
     u32 countSamples(u32 scans) const;
     void finishScan(u16*& destination);
     void postDone(nKvDiag100::tStatus2& status);
@@ -77,6 +77,7 @@ class tBaseAIImmediateTap final : public tBaseAITap,
     tBaseAITimingControllerPrimitive& engine_;
     tBaseAIDeviceFIFO& fifo_;
     const u32 scanCountOffset_;
+    const u32 lagWindow_;     // samples that may wait in the FIFO for others to fill a word
     const tLossWatch watch_;  // no interrupt takes the latches away from this tap
     nKvRt110::iSoftwareActionStreamWritable* eventSink_ = nullptr;
 

@@ -11,7 +11,7 @@ using nKvChip100::operator+;
 // clang-format off
 enum class tCDIORegisterID : u16 {
     kCDIOStaticLines,              // 0
-    kCDIOControl,                  // 1
+    kCDIOControl,                  // 1: tControlRegister
     kCDOData,                      // 2
     kCDIOInterruptEnable,          // 3
     kCDIODMARouting,               // 4
