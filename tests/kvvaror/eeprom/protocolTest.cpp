@@ -317,10 +317,13 @@ class CutCopy : public testing::Test {
         rig.board->breakEEPROM(bytes);
         copy();
         ASSERT_EQ(rig.takeCode(), -50400);
-        tBytes expected = before;
-        std::copy_n(whole.begin() + 128, bytes, expected.begin() + 128);
-        expected[128 + bytes] = 0xFF;
-        ASSERT_EQ(rig.getChip(), expected);
+        ASSERT_EQ(rig.getChip(), getTorn(bytes));
+    }
+    tBytes getTorn(u32 bytes) const {
+        tBytes torn = before;
+        std::copy_n(whole.begin() + 128, bytes, torn.begin() + 128);
+        torn[128 + bytes] = 0xFF;
+        return torn;
     }
     void copy() {
         eeprom = rig.hold();
@@ -333,12 +336,15 @@ class CutCopy : public testing::Test {
     tBytes before, whole;
 };
 
-TEST_F(CutCopy, IsFinishedByASecondCommit) {
-    for (u32 bytes = 0; bytes < 240; ++bytes) {
-        ASSERT_NO_FATAL_FAILURE(cut(bytes)) << bytes;
+// Each commit gets one byte further than the one before, so the chip fails at every byte once.
+TEST_F(CutCopy, GoesOnWithEachFurtherCommit) {
+    ASSERT_NO_FATAL_FAILURE(cut(0));
+    for (u32 bytes = 1; bytes <= 240; ++bytes) {
         rig.board->mendEEPROM();
+        rig.board->breakEEPROM(1);
         eeprom->commit(rig.status);
-        ASSERT_EQ(rig.getChip(), whole) << bytes;
+        ASSERT_EQ(rig.takeCode(), bytes < 240 ? -50400 : 0) << bytes;
+        ASSERT_EQ(rig.getChip(), bytes < 240 ? getTorn(bytes) : whole) << bytes;
     }
 }
 

@@ -1,0 +1,146 @@
+#include <gtest/gtest.h>
+
+#include "kvvarop/eeprom/qrt/contentMaps.h"
+#include "kvvarop/eeprom/tarsel/tTarselSylvarEEPROMContentMap.h"
+#include "kvvarorlp/boards/productIDs.h"
+
+using namespace nSylP100;
+using namespace nSylRLP100;
+using namespace nSylRLP100::nProductID;
+using nKvDiag100::tStatus2;
+
+namespace {
+
+constexpr u32 kSelf = 14693, kExternal = 14694;
+
+// The address, or the error.
+template <class Ask>
+i64 locate(Ask ask, u32 size) {
+    tStatus2 status;
+    const tEEPROMPlace place = ask(status);
+    EXPECT_EQ(place.size, status.code < 0 ? 0 : size);
+    return status.code < 0 ? i64{status.code} : place.address;
+}
+
+// Areas at 64 and 208, as on the boards.
+std::unique_ptr<iEEPROMContentMap> makeOlderMap(u32 productID) {
+    tStatus2 status;
+    auto map = createQRTContentMap(*findBoardDescriptor(productID, status), status);
+    std::array<u8, 64> stored{};
+    std::ranges::copy(std::array<u8, 16>{1, 96, 0, 20, 0, 208, 0, 142, 0, 64, 0, 142, 1, 116, 0, 10},
+                      &stored[16]);
+    map->loadHeader(tEEPROMHeader(stored));
+    return map;
+}
+
+TEST(OlderMaps, FindCalibrationItems) {
+    constexpr tScaledRange kMillivolts{{-10000, -3}, {10000, -3}}, kNoUnit{{-10, 0, 0}, {10, 0, 0}};
+    const struct {
+        u32 productID, area;
+        tCalibrationItem item;
+        i64 address;
+        u32 size = 1;
+    } kCases[] = {
+        {kPCI_R745, kSelf, {0, 1, 0, k10V}, 235},
+        {kPCI_R745, kSelf, {6, 1, 0, kMillivolts}, 234},
+        {kPCI_R745, kSelf, {6, 1, 3, k200mV}, 170},
+        {kPCI_R745, kSelf, {34, 1, 1, k50V}, 159},
+        {kPCI_R745, kSelf, {35, 1, 3, k1V}, 154},
+        {kPCI_R745, 7, {7, 2, 1, kNoRange}, 388},
+        {kPCI_R745, kSelf, {0, 1, 0, kNoUnit}, -50003},
+        {kPCI_R745, kSelf, {1, 1, 0, k10V}, -50003},
+        {kPCI_R745, kSelf, {34, 1, 0, k2500mV}, -50003},
+        {kPCI_R745, kSelf, {0, 2, 0, k5V}, -50003},
+        {kPCI_R745, kSelf, {0, 3, 0, k10V}, -50003},
+        {kPCI_R745, kSelf, {0, 1, 0x80000000, k10V}, 0xFFFFFFFF},
+        {kPCI_R750, kSelf, {7, 1, 2, k50V}, 162},
+        {kPCI_R750, kExternal, {7, 2, 1, k10V}, 316},
+        {kPCI_R750, kSelf, {34, 1, 3, k5V}, 83},
+        {kPCI_R750, kSelf, {35, 1, 0, k5V}, -50003},
+        {kPCI_R741, kSelf, {6, 2, 1, k10V}, 166},
+        {kPCI_R741, kSelf, {34, 1, 0, k10V}, -50003},
+        {kPCI_R753, kSelf, {0, 1, 5, k5V}, 164},
+        {kPCI_R753, kExternal, {7, 1, 0, k10V}, 223},
+        {kPCI_R753, kExternal, {61, 3, 7, k1250mV}, 1020, 4},
+        {kPCI_R753, kSelf, {58, 3, 1, k5V}, 660, 4},
+        {kPCI_R753, kSelf, {59, 3, 0, k10V}, -50003},
+        {kPCI_R753, kSelf, {0, 2, 0, k10V}, -50003},
+        {kPCI_R773, kSelf, {0, 1, 3, k5V}, 84},
+        {kPCI_R773, kSelf, {12, 2, 3, k5V}, 85},
+        {kPCI_R773, kSelf, {11, 1, 3, k5V}, -50003},
+    };
+    for (const auto& c : kCases) {
+        const auto map = makeOlderMap(c.productID);
+        map->selectArea(c.area);
+        EXPECT_EQ(locate([&](tStatus2& status) { return map->getCalibrationItem(c.item, status); }, c.size),
+                  c.address)
+            << &c - kCases;
+    }
+}
+
+TEST(OlderMaps, FindAreasAndNamedItems) {
+    const struct {
+        u32 productID, area;
+        tEEPROMPlace bounds;
+        std::array<tEEPROMPlace, 6> items;  // 14687 to 14692
+    } kCases[] = {
+        {kPCI_R745, kSelf, {154, 90}, {{{272, 6}, {268, 4}, {242, 2}, {258, 10}, {288, 10}, {298, 10}}}},
+        {kPCI_R750, kExternal, {308, 162}, {{{282, 6}, {278, 4}, {468, 2}, {258, 10}, {288, 10}, {298, 10}}}},
+        {kPCI_R741, kSelf, {202, 42}, {{{272, 6}, {268, 4}, {242, 2}, {258, 10}, {288, 10}, {298, 10}}}},
+        {kPCI_R773, kExternal, {208, 142}, {{{208, 6}, {214, 4}, {218, 4}, {372, 10}, {362, 10}, {352, 10}}}},
+    };
+    for (const auto& [productID, area, bounds, items] : kCases) {
+        tStatus2 status;
+        const auto map = makeOlderMap(productID);
+        map->selectArea(area);
+        EXPECT_EQ(map->getArea(area), bounds);
+        for (u32 i = 0; i < 3; ++i) {
+            EXPECT_EQ(map->getFixedItem(14687 + i, status), items[i]);
+            EXPECT_EQ(map->getStringItem(14690 + i, status), items[3 + i]);
+        }
+        EXPECT_EQ(status.code, 0);
+        EXPECT_EQ(locate([&](tStatus2& own) { return map->getFixedItem(14690, own); }, 0), -50003);
+        EXPECT_EQ(locate([&](tStatus2& own) { return map->getStringItem(14689, own); }, 0), -50003);
+    }
+}
+
+TEST(NewerMap, FollowsItsLayout) {
+    tStatus2 status;
+    tTarselSylvarEEPROMContentMap map;
+    const auto find = [&](const tCalibrationItem& item, u32 size = 4) {
+        return locate([&](tStatus2& own) { return map.getCalibrationItem(item, own); }, size);
+    };
+    EXPECT_EQ(find({17, 2, 3, k10V}, 0), 16);
+
+    const std::array<u8, 20> descriptor = {100, 0, 0x58, 2, 0xE0, 1, 0xE0, 1, 4, 2,
+                                           4,   4, 4,    4, 2,    1, 4,    1, 4, 4};
+    map.selectArea(kExternal);
+    map.setLayoutDescriptor(descriptor, status);
+    std::array<u8, 20> again{};
+    map.getLayoutDescriptor(again);
+    EXPECT_EQ(again, descriptor);
+    EXPECT_EQ(find({17, 1, 1, k5V}), 100 + 164);
+    map.selectArea(kExternal);
+    EXPECT_EQ(find({15, 1, 0, kNoRange, 2}), 600 + 44);
+
+    map.setAreaRelative(false);
+    EXPECT_EQ(find({18, 2, 0, k10V}), 416);
+    EXPECT_EQ(find({16, 2, 1, kNoRange, 1}), 440);
+    for (const tCalibrationItem& unknown : {tCalibrationItem{14, 1, 0, k10V},
+                                            {18, 3, 0, k10V},
+                                            {18, 1, 0, k20V},
+                                            {18, 1, 0, k10V, 5},
+                                            {18, 2, 0, k5V},
+                                            {18, 2, 0, k10V, 2}})
+        EXPECT_EQ(find(unknown), -50003);
+
+    EXPECT_EQ(map.getTableItem(2, 0, status), (tEEPROMPlace{908, 4}));
+    EXPECT_EQ(map.getTableItem(0, 2, status), (tEEPROMPlace{958, 1}));
+    EXPECT_EQ(locate([&](tStatus2& own) { return map.getTableItem(0, 3, own); }, 0), -50003);
+    EXPECT_EQ(locate([&](tStatus2& own) { return map.getTableItem(1, 0, own); }, 0), -50003);
+    EXPECT_EQ(status.code, 0);
+    map.setLayoutDescriptor(std::span(descriptor).first(19), status);
+    EXPECT_EQ(status.code, -50150);
+}
+
+}  // namespace
