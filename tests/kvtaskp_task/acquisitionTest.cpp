@@ -102,7 +102,7 @@ TEST_P(TaskOnBoard, CompilesOnlyAfterAChange) {
     EXPECT_EQ(task->getState(), tTask::kEdited);
     EXPECT_NEAR(acquire(*task), 0.333, 0.005);
     EXPECT_EQ(tTestExpert::compileCount, 2u);
-    EXPECT_DOUBLE_EQ(task->getAttribute(kSampleClockRate, {}, status), 2e7 / 6667);
+    EXPECT_DOUBLE_EQ(task->getAttribute(kSampleClockRate, {}, status), 2e7 / 6666);
 }
 
 TEST_P(TaskOnBoard, TheEndOfAStoppedRunIsNotThatOfTheNext) {

@@ -25,14 +25,37 @@ class tTestSupplier : public nKvDevCfg100::iPhysicalChannelSupplier {
     }
 };
 
+// Units per volt as the analog trigger sees them.
+class tTriggerScale final : public nSylX100::tScalingChannelExpert {
+  public:
+    using tScalingChannelExpert::tScalingChannelExpert;
+    f64 scaleForward(f64 volts, u32, u32, u32* reversed, tStatus2&) override {
+        return volts * takeSlope(reversed);
+    }
+    f64 scaleReverse(f64 value, u32, u32, u32* reversed, tStatus2&) override {
+        return value / takeSlope(reversed);
+    }
+
+  private:
+    static f64 takeSlope(u32* reversed) {
+        if (reversed != nullptr && tTestExpert::triggerScale < 0)
+            *reversed = !*reversed;
+        return tTestExpert::triggerScale;
+    }
+};
+
 void tTestExpert::serve(const nAcquisition::tSimulatedDevice& device, tStatus2& status) {
+    serve(device.getGUID(), device.getDescriptor().productID, status);
+}
+
+void tTestExpert::serve(const nKvBroker100::tGUID& device, u32 productID, tStatus2& status) {
     static const nKvBroker100::tClassImplementation classes[]{KV_CLASS(nTest::tTestSupplier),
                                                               KV_CLASS(nTest::tTestExpert)};
-    nKvDiag100::runDropped([&](tStatus2& own) { nKelm100::removeDevice(device.getGUID(), own); });
+    nKvDiag100::runDropped([&](tStatus2& own) { nKelm100::removeDevice(device, own); });
     nKelm100::addDevice({.hostName = u"",
-                         .guid = device.getGUID(),
+                         .guid = device,
                          .name = u"Dev1",
-                         .productID = device.getDescriptor().productID,
+                         .productID = productID,
                          .channelSupplier = u"nTest::tTestSupplier",
                          .channelMapper = u""},
                         status);
@@ -55,43 +78,41 @@ tTestExpert::tTestExpert() = default;
 tTestExpert::~tTestExpert() = default;
 
 nKvBroker100::tObject* tTestExpert::queryExpertInterface(const nKvBroker100::tClass& wanted, tStatus2&) {
-    return wanted.isInstance(this) ? this : nullptr;
+    for (tObject* const each : std::initializer_list<tObject*>{this, &timingExpert_, &clockWaiter_}) {
+        if (wanted.isInstance(each))
+            return each;
+    }
+    return nullptr;
 }
 
 iAttribute* tTestExpert::queryDeviceAttributePtr(i32 id, tStatus2& status) {
     return deviceAttributes_.getAttributePtr(id, status);
 }
 
-iAttribute* tTestExpert::queryAttribute(i32 id, tStatus2& status) {
-    return timingAttributes_.getAttributePtr(id, status);
-}
-
 void tTestExpert::exportDeviceAttributes(nKvBroker100::iObjectWriter& writer, tStatus2& status) {
     deviceAttributes_.exportAttributes(writer, status);
 }
 
-void tTestExpert::exportUserDesiredValues(nKvBroker100::iObjectWriter& writer, tStatus2& status) {
-    timingAttributes_.exportAttributes(writer, status);
-}
-
 void tTestExpert::initialize(iTaskFacade* task, IkelmObjectEZPtr device, tStatus2& status) {
-    task_ = task;
+    task_ = witness_.task = task;
     device_ = device;
     board_ = nSylRLP100::findBoardDescriptor(device.getU32Property(nKelm100::kProductID, status), status);
     const nKvBroker100::tGUID guid = device.getGUID(status);
     if (status.code < 0)
         return;
     deviceAttributes_.setOwner(task);
-    timingAttributes_.setOwner(task);
     nSylX100::findAIDefaultsGroup(*board_)->device(deviceAttributes_, status);
-    nSylX100::findAIDefaultsGroup(*board_)->timing(timingAttributes_, status);
+    timingExpert_.initialize(&witness_, device, *board_, status);
     flavor_ = nKvScale200::tStreamFlavorFactory::createBufferInputStreamFlavor(status);
 
     const nSylRLP100::tAIClassNames& names = *board_->aiRecord->classNames;
     const nKvRt100::tEnvironmentID atBoard = nSylX100::getBoardEnvironment();
     subsystem_.initialize(task, atBoard, {guid, "AISubsystem", 0}, names.subsystem, status);
     frontEnd_.initialize(task, atBoard, {guid, "AIScanningFrontEnd", 0}, names.frontEnd, status);
-    timing_.initialize(task, atBoard, {guid, "AITimingController", 0}, names.timingController, status);
+    timing_.initialize(&witness_, atBoard, {guid, "AITimingController", 0}, names.timingController, status);
+    clockWait_.initialize(task, atBoard, {guid, "AIWFNSCPrimitive", 0}, names.waitForSampleClock, status);
+    clockWait_.settings.waitMode = clockWait_.settings.uncheckedWaits = 0;
+    clockWaiter_.initialize(clockWait_.getPrimitiveID(), &witness_, status);
     converter_.initialize(task, atBoard, {guid, "AIADC", 0}, names.converter, status);
     fifo_.initialize(task, atBoard, {guid, "AIDeviceFIFO", 0}, names.fifo, status);
     tap_.initialize(task, atBoard, {guid, "AIInterruptTap", 0}, names.interruptTap, status);
@@ -119,14 +140,17 @@ void tTestExpert::disableChannel(const tName& name, tStatus2&) {
 
 void tTestExpert::compile(tStatus2& status) {
     ++compileCount;
-    timingAttributes_.forgetCoercions(status);
+    latest = &witness_;
     compileChannels(status);
     compileTiming(status);
     compileStream(status);
     for (nSylX100::tSettingsManagerBase* manager : std::initializer_list<nSylX100::tSettingsManagerBase*>{
              &subsystem_, &frontEnd_, &timing_, &converter_, &fifo_, &stream_, &buffer_, &tap_})
         manager->commit(1, status);
-    timingAttributes_.markAllVerified(status);
+    if (timingExpert_.getSampleMode() == kHardwareTimedSinglePoint)
+        clockWait_.commit(1, status);
+    else
+        clockWait_.uncommit(status);
 }
 
 void tTestExpert::compileChannels(tStatus2& status) {
@@ -148,23 +172,16 @@ void tTestExpert::compileChannels(tStatus2& status) {
 }
 
 void tTestExpert::compileTiming(tStatus2& status) {
-    const nSylRLP100::tAITimingRecord& limits = *board_->aiRecord->timing;
-    const bool isFinite = sampleMode_.getValue(status) == kFinite;
-    if (isFinite && samples_.getValue(status) < limits.scanCount.minimum)
-        raise(status, kStatusValueOutOfRange, tReport().attribute(samples_).device(device_.getGUID(status)));
-
-    nSylR100::tAITimingControllerSettings& timing = timing_.settings;
-    timing.sourcesEnabled = 1;
-    timing.timingMode = 3;
-    timing.si2LoadB = 20;
-    timing.si2LoadA = 2;
-    timing.scanStop = {.source = 31, .polarity = 1};
-    timing.siLoadA = limits.startDelay.minimum;
-    timing.siLoadB = nSylX100::roundToUnsigned32(board_->timingRecord->rate / rate_.getValue(status));
-    timing.acquisitionKind = isFinite ? 2 : 1;
-    timing.scanCount =
-        isFinite ? samples_.getValue(status) + board_->aiRecord->converter->parameters->scanCountOffset : 0;
-    rate_.setCoercedValue(board_->timingRecord->rate / timing.siLoadB, status);
+    const auto watched = std::ranges::find_if(
+        channels_, [&](const auto& channel) { return timingExpert_.watches(channel->name, status); });
+    if (watched == channels_.end()) {
+        timingExpert_.compile(nullptr, timing_.settings, status);
+    } else {
+        tTriggerScale scale((*watched)->name, task_, nullptr, status);
+        const nSylX100::tAnalogTriggerSourceInfo source{{-10, 10},          &scale,      &scale,
+                                                        (*watched)->number, kCouplingDC, &nSylRLP100::k10V};
+        timingExpert_.compile(&source, timing_.settings, status);
+    }
     subsystem_.settings.acceptsStart = 1;
 }
 
@@ -175,25 +192,28 @@ void tTestExpert::compileStream(tStatus2& status) {
     tap_.settings.bufferSupervisorID = buffer_.getPrimitiveID();
     tap_.settings.fifoSupervisorID = fifo_.getPrimitiveID();
 
-    const bool isFinite = sampleMode_.getValue(status) == kFinite;
+    const bool isFinite = timingExpert_.getSampleMode() == kFinite;
     auto& stream = stream_.settings;
     stream.setKernelPrimitiveID(buffer_.getPrimitiveID(), status);
     stream.setMainBufferSizeInSampleAggregates(
-        isFinite ? samples_.getValue(status)
-                 : nKvScale200::getDefaultContinuousBufferSize(rate_.getValue(status)),
+        isFinite ? timingExpert_.getSamples()
+                 : nKvScale200::getDefaultContinuousBufferSize(timingExpert_.getRate()),
         status);
     stream.setSampleAggregateSizeInBytes(channels_.size() * sizeof(i16), status);
     stream.setIsContinuous(!isFinite, status);
     stream.setIsOverwritingInMainBufferAllowed(overwriteMode_.getValue(status) == kOverwrite, status);
-    stream.setTotalSampleAggregatesToAcquire(isFinite ? samples_.getValue(status) : 0, status);
+    stream.setTotalSampleAggregatesToAcquire(isFinite ? timingExpert_.getSamples() : 0, status);
 }
 
 void tTestExpert::addCommitControlOperations(tAdder& adder, tStatus2& status) {
+    timingExpert_.addCommitControlOperations(adder, status);
+    clockWait_.addToChangeList(nKvRt100::kControlCommit, adder, status);
     subsystem_.addToChangeList(nKvRt100::kControlCommit, adder, status);
 }
 
 void tTestExpert::addStartControlOperations(tAdder& adder, tStatus2& status) {
     stream_.addToChangeList(nKvRt100::kControlStart, adder, status);
+    clockWait_.addToChangeList(nKvRt100::kControlArm, adder, status);
     subsystem_.addToChangeList(nKvRt100::kControlArm, adder, status);
     subsystem_.addToChangeList(nKvRt100::kControlStart, adder, status);
 }
@@ -201,11 +221,14 @@ void tTestExpert::addStartControlOperations(tAdder& adder, tStatus2& status) {
 void tTestExpert::addStopControlOperations(tAdder& adder, tStatus2& status) {
     subsystem_.addToChangeList(nKvRt100::kControlStop, adder, status);
     subsystem_.addToChangeList(nKvRt100::kControlDisarm, adder, status);
+    clockWait_.addToChangeList(nKvRt100::kControlDisarm, adder, status);
     stream_.addToChangeList(nKvRt100::kControlStop, adder, status);
 }
 
 void tTestExpert::addUncommitControlOperations(tAdder& adder, tStatus2& status) {
     subsystem_.addToChangeList(nKvRt100::kControlUncommit, adder, status);
+    clockWait_.addToChangeList(nKvRt100::kControlUncommit, adder, status);
+    timingExpert_.addUncommitControlOperations(adder, status);
 }
 
 void tTestExpert::addTerminals(iItemAdder<nKvScale200::tTerminal>& collector, u32& provided,

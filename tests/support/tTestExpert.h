@@ -7,6 +7,9 @@
 #include "kvvaror/settings/aiSettings.h"
 #include "kvvarox/tAttributeList.h"
 #include "kvvarox/tSettingsManager.h"
+#include "kvvarox/timing/tWaitForNextSampleClockExpert.h"
+#include "support/tTestTimingExpert.h"
+#include "support/tWitnessedTask.h"
 
 namespace nTest {
 
@@ -35,18 +38,20 @@ class tPlainChannel : public iChannelExpert {
     }
 };
 
-// The least that makes a newer board acquire from attributes: the 10 V range, the onboard clock, no triggers,
-// samples by interrupts.
+// The least that makes a newer board acquire from attributes: the 10 V range, samples by interrupts. A
+// hardware-timed single-point task is a continuous one whose sample clock can be waited for.
 class tTestExpert : public iDeviceExpert,
-                    public iTimingExpert,
                     public iControlProviderExpert,
                     public nKvScale200::iTerminalProviderExpert {
   public:
     static constexpr f64 kVoltsPerCode = 20 * 1.01 / 65536;
     static inline u32 compileCount = 0;
+    static inline f64 triggerScale = 1;  // the user's units per volt, for the analog trigger alone
+    static inline thread_local const tWitnessedTask* latest = nullptr;  // of the expert that compiled last
 
     // Has the analog inputs of the device served by this class, under the name "Dev1".
     static void serve(const nAcquisition::tSimulatedDevice& device, tStatus2& status);
+    static void serve(const nKvBroker100::tGUID& device, u32 productID, tStatus2& status);
 
     tTestExpert();
     ~tTestExpert() override;
@@ -65,9 +70,6 @@ class tTestExpert : public iDeviceExpert,
     void analyzeTiming(tStatus2&) override {}
     void compile(tStatus2& status) override;
 
-    iAttribute* queryAttribute(i32 id, tStatus2& status) override;
-    void exportUserDesiredValues(nKvBroker100::iObjectWriter& writer, tStatus2& status) override;
-
     void addCommitControlOperations(tAdder& adder, tStatus2& status) override;
     void addStartControlOperations(tAdder& adder, tStatus2& status) override;
     void addStopControlOperations(tAdder& adder, tStatus2& status) override;
@@ -85,21 +87,21 @@ class tTestExpert : public iDeviceExpert,
     void compileStream(tStatus2& status);
 
     iTaskFacade* task_ = nullptr;
+    tWitnessedTask witness_;
     IkelmObjectEZPtr device_;
     const nSylRLP100::tBoardDescriptor* board_ = nullptr;
     std::vector<std::unique_ptr<tChannel>> channels_;
     std::unique_ptr<nKvScale200::iStreamFlavor> flavor_;
 
     tAttribute<i32> overwriteMode_{nKvAttributes::kOverwriteMode};
-    tAttribute<i32> sampleMode_{nKvAttributes::kSampleMode};
-    tAttribute<u64> samples_{nKvAttributes::kSamplesPerChannel};
-    tAttribute<f64> rate_{nKvAttributes::kSampleClockRate};
     nSylX100::tAttributeList deviceAttributes_{{&overwriteMode_}};
-    nSylX100::tAttributeList timingAttributes_{{&sampleMode_, &samples_, &rate_}};
+    tTestTimingExpert timingExpert_;
+    nSylX100::tWaitForNextSampleClockExpert clockWaiter_;
 
     tManager<nSylR100::tAISubsystemSettings> subsystem_;
     tManager<nSylR100::tAIScanningFrontEndSettings> frontEnd_;
     tManager<nSylR100::tAITimingControllerSettings> timing_;
+    tManager<nSylR100::tAIWFNSCSettings> clockWait_;
     tManager<nSylR100::tAIADCSettings> converter_;
     tManager<nSylR100::tAIDeviceFIFOSettings> fifo_;
     tManager<nSylR100::tAIInterruptTapSettings> tap_;

@@ -85,7 +85,8 @@ class tAOWaitForNextSampleClockSupervisor final
 
     nKvRt100::iRuntimeFacade& getRuntime() override { return *runtime_; }
     void setTimeout(u32 milliseconds, tStatus2& status) override {
-        getPrimitive()->setTimeout(milliseconds, status);
+        if (getPrimitive() != nullptr)
+            getPrimitive()->setTimeout(milliseconds, status);
     }
     void wait(tStatus2& status) override;
 

@@ -13,6 +13,7 @@ using nKvRtkit100::tParameterBlockValidateHelper;
 void tSampleClockWaitSupervisor::waitForNextSampleClock(tStatus2& status) {
     if (getRuntime().beginBlockingCall(status) == 0)
         return;
+    setTimeout(timeout_, status);  // the handle outlasts a reservation, the primitive's time-out does not
     wait(status);
     runMerged(status, [this](tStatus2& own) { getRuntime().endBlockingCall(own); });
 }
@@ -37,8 +38,10 @@ void tSampleClockWaitSupervisor::takeTimeout(iControlParameterBlock* in, tStatus
     i32 readCode = 0;
     const u32 timeout = in->readU32(&readCode);
     tParameterBlockValidateHelper::checkReadStatus(readCode, status);
-    if (status.code >= 0)
-        setTimeout(timeout, status);
+    if (status.code < 0)
+        return;
+    timeout_ = timeout;
+    setTimeout(timeout, status);
 }
 
 void tSampleClockWaitSupervisor::handOutHandle(iControlParameterBlock* out, tStatus2& status) {

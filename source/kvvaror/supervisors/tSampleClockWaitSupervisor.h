@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include "kvrtp/supervisors.h"
 #include "kvvaror/supervisors/iWaitForNextSampleClockPrimitiveSupervisor.h"
 
@@ -28,7 +30,8 @@ class tSampleClockWaitSupervisor : public iWaitForNextSampleClockPrimitiveSuperv
     void takeTimeout(nKvRt100::iControlParameterBlock* in, nKvDiag100::tStatus2& status);
     void handOutHandle(nKvRt100::iControlParameterBlock* out, nKvDiag100::tStatus2& status);
 
-    u32 handle_ = 0;  // 0: nobody has asked for it
+    u32 handle_ = 0;                // 0: nobody has asked for it
+    std::atomic<u32> timeout_ = 0;  // the last one given; the handle comes with one
 };
 
 }  // namespace nSylR100

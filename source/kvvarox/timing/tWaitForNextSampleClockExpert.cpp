@@ -5,14 +5,14 @@
 
 #include "kvhostp/iSync.h"
 #include "kvrtp/handles.h"
-#include "kvvaror/supervisors/iWaitForNextSampleClockPrimitiveSupervisor.h"
+#include "kvvaror/supervisors/tSampleClockWaitSupervisor.h"
 #include "kvvarox/tRange.h"
 
 namespace nSylX100 {
 
 using nKvRt100::tFixedSizeControlParameterBlock;
 using tWaiter = nSylR100::iWaitForNextSampleClockPrimitiveSupervisor;
-constexpr u32 kControlWaitWithTimeout = 401, kControlOpenWait = 402;
+using nSylR100::tSampleClockWaitSupervisor;
 
 u32 convertTimeout(f64 seconds, tStatus2& status) {
     constexpr f64 kForever = -1.0, kMillisecondsPerSecond = 1000.0;
@@ -43,7 +43,7 @@ void tWaitForNextSampleClockExpert::waitForNextSampleClock(f64 seconds, u32& lat
         return raise(status, kStatusObjectMissing);
     if (!tryToWait(seconds, status)) {
         tFixedSizeControlParameterBlock answer(sizeof(u32), status);
-        sendTimeout(kControlOpenWait, seconds, &answer, status);
+        sendTimeout(tSampleClockWaitSupervisor::kControlOpenWait, seconds, &answer, status);
         handle_ = status.code >= 0 ? answer.readU32(&status.code) : 0;
         if (!tryToWait(seconds, status))
             raise(status, kStatusObjectMissing);
@@ -65,7 +65,7 @@ bool tWaitForNextSampleClockExpert::tryToWait(f64 seconds, tStatus2& status) {
             return true;
         }
     }
-    sendTimeout(kControlWaitWithTimeout, seconds, nullptr, status);
+    sendTimeout(tSampleClockWaitSupervisor::kControlWaitWithTimeout, seconds, nullptr, status);
     return true;
 }
 

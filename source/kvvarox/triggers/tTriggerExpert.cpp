@@ -45,7 +45,7 @@ iAttribute* tTriggerExpert::queryAttribute(i32 id, tStatus2& status) {
 
 void tTriggerExpert::propagateToAttributes(iObjectWriter& writer, tStatus2& status) {
     type_.exportUserDesiredValue(writer, status);
-    exportRoute_.exportAttributes(writer, status);
+    getOutputRouteExpert().exportAttributes(writer, status);
     inputRoute_.exportAttributes(writer, status);
     analogAttributes_.exportAttributes(writer, status);
     if (const tAttributeList* const own = getOwnAttributes())

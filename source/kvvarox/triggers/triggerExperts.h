@@ -64,7 +64,7 @@ class tPauseTriggerExpert final : public tAnalogLevelTriggerExpert {
     tOutputRouteExpert& getOutputRouteExpert() override { return nullExportRoute_; }
 
   private:
-    // No board can export its pause trigger.
+    // No board can export its pause trigger: the destinations are neither found nor written out.
     class tNullOutputRouteExpert final : public tOutputRouteExpert {
       public:
         void compileExport(const tName&, u32, const tName*, tStatus2&) override {}

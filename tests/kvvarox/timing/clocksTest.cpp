@@ -1,0 +1,229 @@
+// Rates, timebases and reference clocks, and the wait for the sample clock.
+#include <cmath>
+
+#include "kvhostp/tWorker.h"
+#include "support/allocations.h"
+#include "tTimedTask.h"
+
+namespace nTest {
+namespace {
+
+using tTimingBlock = nSylR100::tAITimingControllerSettings;
+
+std::set<u64> listIntervals(const std::vector<u64>& times) {
+    std::set<u64> intervals;
+    for (std::size_t i = 1; i < times.size(); ++i)
+        intervals.insert(times[i] - times[i - 1]);
+    return intervals;
+}
+
+TEST_P(OnBothBoards, TheScansComeAtTheRateThatIsReadBack) {
+    const auto expectInterval = [&](u64 nanoseconds) {
+        acquire();
+        const std::vector<u64> scans = takeScans();
+        EXPECT_EQ(scans.size(), 100u);
+        EXPECT_EQ(listIntervals(scans), std::set{nanoseconds});
+    };
+    task->set(kSampleClockRate, 60'000);
+    expectInterval(16'650);
+    EXPECT_NEAR(task->get(kSampleClockRate), 60'060.06, 0.001);
+    EXPECT_EQ(task->get(kSampleClockDivisor), 333u);
+
+    task->set(kSampleClockDivisor, 400);
+    expectInterval(20'000);
+    EXPECT_EQ(task->get(kSampleClockRate), 50'000);
+
+    task->set(kSampleClockTimebaseSource, u"100kHzTimebase").set(kSampleClockDivisor, 3);
+    expectInterval(30'000);
+
+    task->reset(kSampleClockDivisor)
+        .set(kSampleClockSource, u"100kHzTimebase")
+        .set(kSampleClockRate, 100'000);
+    expectInterval(10'000);
+    EXPECT_EQ(task->set(kSampleClockRate, 1000).verify(), "-201002 81=1000 5=100kHzTimebase");
+}
+
+TEST_P(OnBothBoards, AnOutsideClockGivesOneScanForEachActiveEdge) {
+    task->reset(kSampleClockRate).set(kSampleClockSource, u"PFI2");
+    for (const tEdge edge : {kRising, kFalling}) {
+        ASSERT_EQ(task->set(kSampleClockActiveEdge, edge).run(&tTask::start), 0);
+        for (u32 period = 0; period < 3; ++period) {
+            setLine(tLines::kPFI, 2, true);
+            EXPECT_EQ(countScans(), edge == kRising);
+            setLine(tLines::kPFI, 2, false);
+            EXPECT_EQ(countScans(), edge == kFalling);
+        }
+        EXPECT_EQ(task->get(kSampleClockRate), 0);
+        task->run(&tTask::stop);
+    }
+}
+
+TEST(Clocks, TheNewerBoardsChooseTheirTimebase) {
+    const tPaperDevice device("R754");
+    tTimedTask task;
+    task.set(kSampleClockTimebaseSource, u"100kHzTimebase").set(kSampleClockRate, 80'000);
+    EXPECT_EQ(task.verify(), "-200332 43=4932 83=80000 115=50000");
+    EXPECT_EQ(task.get(kSampleClockDivisor), 2u);
+    EXPECT_EQ(task.get(kSampleClockRate), 50'000);
+
+    EXPECT_EQ(task.set(kSampleClockTimebaseSource, u"OnboardClock").set(kSampleClockRate, 0.001).verify(),
+              "0");
+    EXPECT_EQ(task.findBlock<tTimingBlock>()->siLoadB, 100'000'000u);
+    EXPECT_TRUE(task.getRoutes().contains("100kHzTimebase>ai/SampleClockTimebase"));
+    EXPECT_EQ(task.get(kSampleClockTimebaseRate), 100e3);
+    EXPECT_EQ(task.set(kSampleClockRate, 80'000).verify(), "0");
+    EXPECT_TRUE(task.getRoutes().contains("20MHzTimebase>ai/SampleClockTimebase"));
+    EXPECT_TRUE(task.get(kSampleClockTimebaseSource) == u"/Dev1/20MHzTimebase");
+
+    EXPECT_EQ(task.set(kSampleClockTimebaseRate, 1e6).verify(),
+              "-200308 43=4872 25=OnboardClock 43=4867 25=1000000");
+    EXPECT_EQ(task.set(kSampleClockTimebaseSource, u"20MHzTimebase").verify(),
+              "-200308 43=4872 25=20MHzTimebase 43=4867 25=1000000");
+    EXPECT_EQ(task.set(kSampleClockTimebaseSource, u"PFI1").set(kSampleClockTimebaseEdge, kFalling).verify(),
+              "0");
+    EXPECT_TRUE(task.getRoutes().contains("PFI1>ai/SampleClockTimebase~"));
+    EXPECT_EQ(task.get(kSampleClockDivisor), 12u);
+    EXPECT_EQ(task.reset(kSampleClockTimebaseRate).verify(),
+              "-200132 43=4867 25=20000000 43=4932 25=80000 43=6379 25=-");
+
+    task.reset(kSampleClockTimebaseSource).reset(kSampleClockTimebaseEdge);
+    EXPECT_EQ(task.set(kSampleClockRate, 0.001).verify(), "200017");
+    EXPECT_EQ(task.get(kSampleClockDivisor), 0xFFFFFFFF);
+}
+
+TEST(Clocks, TheOlderBoardsDivideTheirMasterTimebase) {
+    const tPaperDevice device("R750");
+    tTimedTask task;
+    EXPECT_EQ(task.set(kSampleClockRate, 0.5).set(kMasterTimebaseDestinations, tNames{u"XSYN7"}).verify(),
+              "0");
+    EXPECT_EQ(task.findBlock<tTimingBlock>()->siLoadB, 200'000u);
+    EXPECT_EQ(
+        task.getRoutes(),
+        (tTexts{"20MHzTimebase>MasterTimebase", "20MHzTimebase>XSYN7",
+                "MasterTimebaseDiv200>ai/SampleClockTimebase", "ai/SampleClockTimebase>ai/SampleClock",
+                "ai/SampleClockTimebase>ai/ConvertClockTimebase", "ai/ConvertClockTimebase>ai/ConvertClock",
+                "Low>ai/SampleStop~", "ai/SampleStart>ai/SamplePulse", "Software>ai/StartTrigger",
+                "Software>ai/ReferenceTrigger", "High>ai/PauseTrigger~"}));
+    EXPECT_EQ(task.set(kSampleClockTimebaseDivisor, 1).verify(), "200017");
+    EXPECT_NEAR(task.get(kSampleClockRate), 1.192, 0.001);
+
+    task.set(kSampleClockRate, 1000).set(kSampleClockTimebaseDivisor, 200);
+    EXPECT_EQ(task.set(kSampleClockTimebaseSource, u"20MHzTimebase").verify(),
+              "-200309 43=4872 25=20MHzTimebase 43=4869 25=200");
+    task.reset(kSampleClockTimebaseSource).reset(kSampleClockTimebaseDivisor);
+    EXPECT_EQ(task.set(kSampleClockTimebaseRate, 1e6).verify(), "-200173 43=4869 25=20 43=5269 25=20000000");
+    EXPECT_EQ(task.set(kMasterTimebaseSource, u"XSYN7").verify(),
+              "-200132 43=5269 25=20000000 43=4867 25=1000000 43=4869 25=-");
+    EXPECT_EQ(task.set(kMasterTimebaseRate, 1e6).verify(), "0");
+    EXPECT_EQ(task.get(kSampleClockDivisor), 1000u);
+    EXPECT_EQ(task.reset(kMasterTimebaseSource).verify(),
+              "-200307 43=4931 25=/Dev1/20MHzTimebase 43=5269 25=1000000");
+}
+
+TEST(Clocks, TheReferenceClocksRateGoesWithItsSource) {
+    struct tCase {
+        const char16_t* source;
+        f64 rate;  // 0: not set
+        std::string_view result;
+        tTexts routes;
+    };
+    const tCase cases[] = {
+        {u"OnboardClock", 0, "0", {"10MHzRefClock>RefClock", "10MHzRefClockRate>RefClockRate"}},
+        {u"20MHzRefClock", 0, "0", {"20MHzRefClock>RefClock", "20MHzRefClockRate>RefClockRate"}},
+        {u"PXI_Clk10", 20e6, "-200744 43=4886 25=PXI_Clk10 43=4885 25=20000000", {}},
+        {u"PFI0", 0, "-200735 43=4886 25=PFI0 43=4885 25=0", {}},
+        {u"PFI0", 10e6, "0", {"PFI0>RefClock", "10MHzRefClockRate>RefClockRate"}},
+        {u"None", 20e6, "0", {"None>RefClock"}},
+    };
+    const tPaperDevice device("R754");
+    tTimedTask task;
+    for (const tCase& each : cases) {
+        each.rate != 0 ? task.set(kReferenceClockRate, each.rate) : task.reset(kReferenceClockRate);
+        EXPECT_EQ(task.set(kReferenceClockSource, each.source).verify(), each.result);
+        tTexts routes = task.getRoutes();
+        std::erase_if(routes, [](const std::string& route) { return route.find(">RefClock") == route.npos; });
+        EXPECT_TRUE(each.result != "0" || routes == each.routes) << &each - cases;
+    }
+}
+
+TEST(Clocks, ATimeOutBecomesWholeMilliseconds) {
+    const std::pair<f64, i64> cases[] = {
+        {0, 0},          {0.0001, 1},    {10, 10'000},          {-1, 0xFFFFFFFF}, {INFINITY, 0xFFFFFFFF},
+        {-0.5, -200453}, {NAN, -200453}, {4294967.295, -200453}};
+    for (const auto& [seconds, expected] : cases) {
+        tStatus2 status;
+        const u32 milliseconds = nSylX100::convertTimeout(seconds, status);
+        EXPECT_EQ(status.code < 0 ? i64{status.code} : milliseconds, expected) << seconds;
+    }
+}
+
+// A scan every 10 ms.
+class WaitingForTheClock : public OnR784 {
+  protected:
+    WaitingForTheClock() {
+        task->set(kSampleMode, kHardwareTimedSinglePoint).set(kSampleClockRate, 100);
+        EXPECT_EQ(task->verify(), "0");
+        EXPECT_EQ(task->run(&tTask::start), 0);
+    }
+    // The code and the late flag.
+    std::pair<i32, u32> wait(f64 seconds) {
+        tStatus2 own;
+        u32 late = 7;
+        task->task.waitForNextSampleClock(seconds, late, own);
+        return {own.code, late};
+    }
+    static constexpr std::pair<i32, u32> kInTime{0, 0}, kTimedOut{-200474, 0};
+};
+
+TEST_F(WaitingForTheClock, ReturnsOnceForEachScanWithoutAControlOrAnAllocation) {
+    EXPECT_EQ(wait(1), kInTime);
+    const u32 controls = task->witness->controlCount;
+    const u64 begin = tPlatformClock::now(), allocations = countAllocations();
+    for (u32 scan = 0; scan < 20; ++scan)
+        ASSERT_EQ(wait(1), kInTime);
+    EXPECT_EQ(countAllocations(), allocations);
+    EXPECT_NEAR(tPlatformClock::now() - begin, 200 * kMillisecond, kMillisecond);
+    EXPECT_EQ(task->witness->controlCount, controls);
+
+    EXPECT_EQ(wait(2), kInTime);
+    EXPECT_EQ(wait(2), kInTime);
+    EXPECT_EQ(task->witness->controlCount, controls + 1);
+}
+
+TEST_F(WaitingForTheClock, IsLateOnlyAfterAMissedClock) {
+    EXPECT_EQ(wait(1), kInTime);
+    tThreadUtility::sleep(15);
+    EXPECT_EQ(wait(1), std::pair(-209802, 1u));
+    EXPECT_EQ(wait(0.002), kTimedOut);
+    EXPECT_EQ(wait(1), kInTime);  // with its own time-out, not that of the wait that failed
+    EXPECT_EQ(wait(-0.5), std::pair(-200453, 0u));
+    EXPECT_EQ(wait(-0.5), std::pair(-200453, 0u));
+    const tWorker aborter([&] {
+        tThreadUtility::sleep(2);
+        task->run(&tTask::abort);
+    });
+    EXPECT_EQ(wait(1), std::pair(-88709, 0u));
+}
+
+TEST_F(WaitingForTheClock, KeepsItsTimeOutWithANewSupervisorOrANewBoard) {
+    const auto expectShortTimeOut = [&] {
+        task->set(kSampleClockRate, 100).set(kSampleClockSource, u"PFI0");  // no clock comes
+        ASSERT_EQ(task->run(&tTask::start), 0);
+        const u64 begin = tPlatformClock::now();
+        EXPECT_EQ(wait(0.02), kTimedOut);
+        EXPECT_NEAR(tPlatformClock::now() - begin, 20 * kMillisecond, 2 * kMillisecond);
+        task->run(&tTask::stop);
+    };
+    EXPECT_EQ(wait(0.02), kInTime);
+    task->run(&tTask::stop);
+    ASSERT_EQ(task->set(kSampleMode, kContinuous).run(&tTask::commit), 0);
+    task->set(kSampleMode, kHardwareTimedSinglePoint);
+    expectShortTimeOut();
+
+    EXPECT_EQ(device.remove(), 0u);
+    device.insert(status);
+    expectShortTimeOut();
+}
+
+}  // namespace
+}  // namespace nTest

@@ -1,0 +1,120 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <set>
+
+#include "kvhostp/iDeviceTree.h"
+#include "kvhostp/iThread.h"
+#include "kvtaskp_task/task.h"
+#include "support/loadedModule.h"
+#include "support/tTestExpert.h"
+#include "support/times.h"
+
+namespace nTest {
+
+using namespace nKvAttributes;
+using nSimulation::tLines;
+using tNames = std::vector<tName>;
+using tTexts = std::set<std::string>;
+
+// "43=4932 83=80000": an error's report items in their order, without the device's.
+std::string listItems(const tStatus2& status);
+
+// A task of 100 scans at 10 kHz on "level" (ai0) and ai1 of Dev1, with short words for its use.
+class tTimedTask {
+  public:
+    tTimedTask();
+
+    template <class Id, class Value>
+    tTimedTask& set(Id id, const Value& value) {
+        tStatus2 status;
+        task.setAttribute(id, value, status);
+        EXPECT_EQ(status.code, 0) << "attribute " << i32{id};
+        return *this;
+    }
+    template <class Id>
+    tTimedTask& reset(Id id) {
+        task.resetAttribute(id, {}, setUp_);
+        return *this;
+    }
+    template <class Id>
+    auto get(Id id) {
+        return task.getAttribute(id, {}, setUp_);
+    }
+    i32 run(void (tTask::*operation)(tStatus2&));
+    // The code, then the report items: "-200332 43=4932 83=80000 115=50000".
+    std::string verify();
+
+    // What the last verify has filed. Routes are "source>destination", with "~" when inverted.
+    tTexts getRoutes() const;
+    template <class Block>
+    const Block* findBlock() const {
+        for (const auto& [id, block] : witness->blocks)
+            if (const auto* const wanted = dynamic_cast<const Block*>(block.get()))
+                return wanted;
+        return nullptr;
+    }
+
+  private:
+    tStatus2 setUp_;
+
+  public:
+    tTask task{u"", setUp_};
+    const tWitnessedTask* witness = nullptr;
+};
+
+// Dev1 as any model, with its topography and without a driver: enough to verify a task.
+class tPaperDevice {
+  public:
+    explicit tPaperDevice(const nSylRLP100::tBoardDescriptor& board);
+    explicit tPaperDevice(std::string_view model);  // "R740"; on PCI where there is such a board
+    ~tPaperDevice();
+
+    static constexpr nKvBroker100::tGUID kGUID{{9, 9, 9, 9}};
+
+  private:
+    const nKvBroker100::tClassImplementation retriever_;  // gain 1, offset 0
+};
+
+// Dev1 as the simulated R754 or R784, with a task on it and the times of its scans.
+class tOnBoard : public testing::Test {
+  protected:
+    enum tModel : u32 { kR754, kR784 };
+
+    explicit tOnBoard(tModel model);
+    ~tOnBoard() override;
+
+    // Since the last call, after 5 ms more.
+    std::vector<u64> takeScans();
+    std::size_t countScans() { return takeScans().size(); }
+    void setLine(tLines lines, u32 line, bool level) { board.setLine(lines, line, level); }
+    void pulse(tLines lines, u32 line);
+    void acquire();  // a whole record
+    // What was last written to this register; -1: nothing.
+    static i64 findLastWrite(u32 offset, const std::vector<nKvHostSim::tRegisterAccess>& log);
+
+    const nKvHostSim::tVirtualTime time;
+    const tModel model;
+    tStatus2 status;
+    nAcquisition::tSimulatedDevice device;
+    nSimulation::tBoard& board = device.getBoard();
+    std::optional<tTimedTask> task;
+
+  private:
+    std::vector<u64> scanTimes_ = std::vector<u64>(100'000);
+    std::atomic<std::size_t> scanCount_ = 0;
+    std::size_t scansTaken_ = 0;
+};
+
+struct OnR754 : tOnBoard {
+    OnR754() : tOnBoard(kR754) {}
+};
+struct OnR784 : tOnBoard {
+    OnR784() : tOnBoard(kR784) {}
+};
+struct OnBothBoards : tOnBoard, testing::WithParamInterface<u32> {
+    OnBothBoards() : tOnBoard(tModel(GetParam())) {}
+};
+
+}  // namespace nTest
