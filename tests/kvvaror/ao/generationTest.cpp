@@ -1,7 +1,4 @@
 #include "kvbufp/streamSupervisors.h"
-#include "kvhostp/iBus.h"
-#include "kvhostp/iDeviceTree.h"
-#include "kvhostp/volatileAccess.h"
 #include "kvroute2p/routing.h"
 #include "kvvaror/aoRefactor/timingSupervisors.h"
 #include "tOutputBoard.h"
@@ -146,23 +143,15 @@ TEST(Generation, ARunWithoutSamplesOrRefillIsNoSuccess) {
 // come meanwhile, or never.
 TEST(Generation, AnUnderflowIsNotTakenForThatOfTheLastUpdate) {
     tOutputBoard board;
-    iDevice* const node = iDeviceTree::getDeviceTree()->findNode(tDriverRig::kID, nullptr);
-    iBus* const bus = node->getBus(nullptr);
-    const u32 window = bus->mapWindow(0, 0, 0, 0, nullptr);
-    const std::uintptr_t masterEnable = bus->getWindowAddress(window, nullptr) + 0x176;
+    board->setInterruptLatency(20 * kMillisecond);
     for (const u32 lateUpdates : {0, 5}) {
         tAOTask task(kDevice, {.way = kByDMA, .updates = 10, .interval = 20'000});
         prepare(task, 5);
         EXPECT_EQ(task.start(), 0);
-        volatileWrite16(masterEnable, 0);
         board.time.advance(6'500 * kMicrosecond);
         EXPECT_EQ(task.writeRamp(lateUpdates), 0);
-        board.time.advance(10 * kMillisecond);
-        volatileWrite16(masterEnable, 0x8800);
         EXPECT_EQ(task.takeDoneEvents(), tCodes{-200016}) << lateUpdates;
     }
-    bus->unmapWindow(window, nullptr);
-    node->releaseBus(bus, nullptr);
 }
 
 TEST(Generation, OnboardMemoryThatIsNeverFilledFailsTheStart) {
