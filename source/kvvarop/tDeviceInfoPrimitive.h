@@ -1,6 +1,8 @@
 #pragma once
 
 #include "kvdiagp/status.h"
+#include "kvhostp/iDeviceTree.h"
+#include "kvhostp/iSync.h"
 
 namespace nSylP100 {
 
@@ -18,7 +20,7 @@ struct tDeviceInfo {
 
 class tDeviceInfoPrimitive {
   public:
-    virtual ~tDeviceInfoPrimitive() = default;
+    virtual ~tDeviceInfoPrimitive() = 0;
 
     void setDeviceInfo(const tDeviceInfo& info, nKvDiag100::tStatus2& status) {
         if (status.code >= 0)
@@ -29,5 +31,12 @@ class tDeviceInfoPrimitive {
   private:
     tDeviceInfo info_;
 };
+
+inline tDeviceInfoPrimitive::~tDeviceInfoPrimitive() = default;
+
+// For what a primitive's task shares with the deferred stage. On USB an access to the board waits, so there it is a mutex.
+inline tSyncPointer openPrimitiveLock(const tDeviceInfo& info, nKvDiag100::tStatus2& status) {
+    return tSyncPointer(syncOpen({.kind = info.busTag == kTagUSB ? kSyncMutex : kSyncInterruptSafeLock}, &status.code));
+}
 
 }  // namespace nSylP100

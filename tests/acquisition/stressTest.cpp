@@ -3,6 +3,7 @@
 #include <chrono>
 #include <cstdlib>
 
+#include "stressDigitalLines.h"
 #include "tStressedBoard.h"
 
 // Random acquisitions with random faults, for some seconds, beginning with a random seed.
@@ -27,6 +28,8 @@ void runSeed(u64 seed, tJournal& journal) {
     if (random.oneIn(4))
         neighbour.emplace([&, own = random.fork()] { tStressedBoard(accessTime, own, journal).run(); });
     tStressedBoard(accessTime, random.fork(), journal).run();
+    if (random.oneIn(3))
+        stressDigitalLines(random.fork(), journal);
 }
 
 TEST(Stress, EveryAcquisitionEndsAsItShould) {

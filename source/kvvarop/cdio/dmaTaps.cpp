@@ -1,5 +1,7 @@
 #include "kvvarop/cdio/dmaTaps.h"
 
+#include "kvchipp/runAtomically.h"
+
 namespace nSylP100 {
 
 using nKvDiag100::tStatus2;
@@ -32,7 +34,7 @@ template <class Tap>
 void tCDIODMATap<Tap>::unlink(tStatus2& status) {
     if (endpoint_ == nullptr)
         return;
-    this->endLastRun(status);
+    stop(status);
     runMerged(status, [this](tStatus2& own) { endpoint_->watchFiniteCompletion(nullptr, own); });
     this->stopObserving();
     endpoint_ = nullptr;
@@ -73,17 +75,56 @@ template class tCDIODMATap<tCDOTap>;
 constexpr tCDIOTap::tReports kCDIDMAReports{"tBaseCDIDMATap",           281, kStatusFIFOOverflow, 330,
                                             kStatusDigitalInputOverrun, 352};
 
-tBaseCDIDMATap::tBaseCDIDMATap(tBaseCDIFIFO& fifo, tStatus2& status)
-    : tCDIODMATap(fifo, kCDIDMAReports, status) {}
+tBaseCDIDMATap::tBaseCDIDMATap(tBaseCDIFIFO& fifo, const tDeviceInfo& info, tStatus2& status)
+    : tCDIODMATap(fifo, kCDIDMAReports, info, status) {}
 
 // The stream ends by itself.
 void tBaseCDIDMATap::allDataMoved(tStatus2&) {
     halt({});
 }
 
-// Before DMA gets to what has come behind a loss.
+void tBaseCDIDMATap::start(tStatus2& status) {
+    tCDIODMATap::start(status);
+    if (status.code < 0)
+        return;
+    nKvChip100::runAtomically(dmaFIFO_.getBus(), status, [this] {
+        if (!isHalted())
+            loss_.clear();
+    });
+    endpoint_->setLossWatcher(this, status);
+    undoOnError(status, [this](tStatus2& own) { stop(own); });
+}
+
+void tBaseCDIDMATap::stop(tStatus2& status) {
+    tCDIODMATap::stop(status);
+    if (endpoint_ != nullptr)
+        runMerged(status, [this](tStatus2& own) { endpoint_->setLossWatcher(nullptr, own); });
+}
+
+// DMA is to bring no more. The latches go with the FIFO's content, so this is the last look at them.
 void tBaseCDIDMATap::onHalt() {
+    loss_ = readLoss();
     nKvDiag100::runDropped([this](tStatus2& own) { dmaFIFO_.clear(own); });
+}
+
+// An overflow needs a whole FIFO of samples more than had gone at the last look; an overrun may come anywhere.
+u32 tBaseCDIDMATap::lookForLoss(tStatus2& loss) {
+    nKvChip100::runAtomically(dmaFIFO_.getBus(), nullptr, [&] {
+        loss = isHalted() ? loss_ : readLoss();
+        if (loss.code < 0)
+            halt(loss);
+    });
+    return loss.code == reports_.bufferErrorCode ? dmaFIFO_.getDepth() * dmaFIFO_.getBytesPerSample() : 0;
+}
+
+tStatus2 tBaseCDIDMATap::readLoss() {
+    tStatus2 loss;
+    const auto flags = dmaFIFO_.readFlags(loss);
+    if (flags.isOverrun)
+        raise(loss, reports_.overrunCode, {reports_.unit, reports_.overrunLine});
+    if (flags.hasBufferError)
+        raise(loss, reports_.bufferErrorCode, {reports_.unit, reports_.bufferErrorLine});
+    return loss;
 }
 
 // ---- Output
@@ -91,8 +132,8 @@ void tBaseCDIDMATap::onHalt() {
 constexpr tCDIOTap::tReports kCDODMAReports{
     "tBaseCDODMATap", 388, kStatusFIFOUnderflow, 476, kStatusDigitalOutputOverrun, 498};
 
-tBaseCDODMATap::tBaseCDODMATap(tBaseCDOFIFO& fifo, tStatus2& status)
-    : tCDIODMATap(fifo, kCDODMAReports, status) {}
+tBaseCDODMATap::tBaseCDODMATap(tBaseCDOFIFO& fifo, const tDeviceInfo& info, tStatus2& status)
+    : tCDIODMATap(fifo, kCDODMAReports, info, status) {}
 
 void tBaseCDODMATap::link(iDMAChannel* channel, iSource& source, tStatus2& status) {
     tCDIODMATap::link(channel, source, status);
@@ -116,8 +157,13 @@ void tBaseCDODMATap::start(tStatus2& status) {
     tCDIODMATap::start(status);
 }
 
+// The interrupt of an underflow may be late: when the FIFO has run empty again it looks like the regular end.
 void tBaseCDODMATap::allDataMoved(tStatus2& status) {
-    hasAllMoved_ = true;
+    nKvChip100::runAtomically(fifo_.getBus(), status, [&] {
+        hasAllMoved_ = true;
+        if (!isHalted() && fifo_.readFlags(status).hasBufferError)
+            onBufferError();
+    });
     pollForEmpty(status);
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "kvbufp/buffers.h"
 #include "kvhostp/iDMAChannel.h"
 #include "kvvarop/cdio/tCDIOTap.h"
 
@@ -19,6 +20,8 @@ class iCDIODMAEndpoint {
     virtual void stopTransfer(const nKvDiag100::tStatus2& reason, nKvDiag100::tStatus2& status) = 0;
     // Null: no more, and no call is under way when it returns.
     virtual void watchFiniteCompletion(iCompletionObserver* observer, nKvDiag100::tStatus2& status) = 0;
+    // Input; null likewise.
+    virtual void setLossWatcher(nKvBufR100::iLossWatcher* watcher, nKvDiag100::tStatus2& status) = 0;
 };
 
 struct tCDIODMATapWords {
@@ -36,39 +39,46 @@ class tCDIODMATap : public Tap, protected iCDIODMAEndpoint::iCompletionObserver 
     virtual void link(iDMAChannel* channel, iCDIODMAEndpoint& endpoint, nKvDiag100::tStatus2& status);
     virtual void unlink(nKvDiag100::tStatus2& status);
     virtual void start(nKvDiag100::tStatus2& status);
-    void stop(nKvDiag100::tStatus2& status);
+    virtual void stop(nKvDiag100::tStatus2& status);
 
   protected:
     template <class FIFO>
-    tCDIODMATap(FIFO& fifo, const tCDIOTap::tReports& reports, nKvDiag100::tStatus2& status)
-        : Tap(fifo, reports, status), dmaFIFO_(fifo) {}
+    tCDIODMATap(FIFO& fifo, const tCDIOTap::tReports& reports, const tDeviceInfo& info, nKvDiag100::tStatus2& status)
+        : Tap(fifo, reports, openPrimitiveLock(info, status)), dmaFIFO_(fifo) {}
 
     tCDIOFIFOObservable& dmaFIFO_;
     tCDIODMATapWords words_;
     iDMAChannel* channel_ = nullptr;
+    iCDIODMAEndpoint* endpoint_ = nullptr;
 
   private:
     void reportEnd(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status) final;
-
-    iCDIODMAEndpoint* endpoint_ = nullptr;
 };
 
-class tBaseCDIDMATap final : public tCDIODMATap<tCDIOTap> {
+// DMA brings what lies behind a loss too, however late its interrupt is. So the stream asks before it gives samples out.
+class tBaseCDIDMATap final : public tCDIODMATap<tCDIOTap>, private nKvBufR100::iLossWatcher {
   public:
     using iDestination = iCDIODMAEndpoint;
 
-    tBaseCDIDMATap(tBaseCDIFIFO& fifo, nKvDiag100::tStatus2& status);
+    tBaseCDIDMATap(tBaseCDIFIFO& fifo, const tDeviceInfo& info, nKvDiag100::tStatus2& status);
+
+    void start(nKvDiag100::tStatus2& status) override;
+    void stop(nKvDiag100::tStatus2& status) override;
 
   private:
     void allDataMoved(nKvDiag100::tStatus2& status) override;
     void onHalt() override;
+    u32 lookForLoss(nKvDiag100::tStatus2& loss) override;
+    nKvDiag100::tStatus2 readLoss();
+
+    nKvDiag100::tStatus2 loss_;  // that the halt has found. Changes in atomic sequences
 };
 
 class tBaseCDODMATap final : public tCDIODMATap<tCDOTap> {
   public:
     using iSource = iCDIODMAEndpoint;
 
-    tBaseCDODMATap(tBaseCDOFIFO& fifo, nKvDiag100::tStatus2& status);
+    tBaseCDODMATap(tBaseCDOFIFO& fifo, const tDeviceInfo& info, nKvDiag100::tStatus2& status);
 
     void link(iDMAChannel* channel, iSource& source, nKvDiag100::tStatus2& status) override;
     void unlink(nKvDiag100::tStatus2& status) override;

@@ -74,8 +74,8 @@ template class tCDIOInterruptTap<tCDOTap>;
 constexpr tCDIOTap::tReports kCDIInterruptReports{"tBaseCDIInterruptTap",     248, kStatusFIFOOverflow, 370,
                                                   kStatusDigitalInputOverrun, 467};
 
-tBaseCDIInterruptTap::tBaseCDIInterruptTap(tBaseCDIFIFO& fifo, tStatus2& status)
-    : tCDIOInterruptTap(fifo, kCDIInterruptReports, status) {}
+tBaseCDIInterruptTap::tBaseCDIInterruptTap(tBaseCDIFIFO& fifo, const tDeviceInfo& info, tStatus2& status)
+    : tCDIOInterruptTap(fifo, kCDIInterruptReports, info, status) {}
 
 // The last run may have left the FIFO requesting single samples.
 void tBaseCDIInterruptTap::prepare(tStatus2& status) {
@@ -98,7 +98,9 @@ bool tBaseCDIInterruptTap::onRequest() {
             return true;
         switchForRest(own);
         flags = servedFIFO_.readFlags(own);
-        if (flags.hasBufferError)
+        if (flags.isOverrun)
+            haltWith(reports_.overrunCode, reports_.overrunLine);
+        else if (flags.hasBufferError)
             tCDIOTap::onBufferError();
         else if (moved_ - before >= run_.samplesPerInterrupt)
             haltWith(kStatusTooMuchAtOnce, 415);
@@ -112,7 +114,8 @@ bool tBaseCDIInterruptTap::onRequest() {
 // all that a finite run still needs.
 void tBaseCDIInterruptTap::onBufferError() {
     tStatus2 own;
-    if (isFinite() && getRemaining() <= servedFIFO_.getDepth() && servedFIFO_.readFlags(own).isFull)
+    const auto flags = servedFIFO_.readFlags(own);
+    if (isFinite() && getRemaining() <= servedFIFO_.getDepth() && flags.isFull && !flags.isOverrun)
         fetch(getRemaining());
     tCDIOTap::onBufferError();
 }
@@ -133,8 +136,8 @@ bool tBaseCDIInterruptTap::fetch(u32 samples) {
 constexpr tCDIOTap::tReports kCDOInterruptReports{"tBaseCDOInterruptTap",      303, kStatusFIFOUnderflow, 474,
                                                   kStatusDigitalOutputOverrun, 629};
 
-tBaseCDOInterruptTap::tBaseCDOInterruptTap(tBaseCDOFIFO& fifo, tStatus2& status)
-    : tCDIOInterruptTap(fifo, kCDOInterruptReports, status) {}
+tBaseCDOInterruptTap::tBaseCDOInterruptTap(tBaseCDOFIFO& fifo, const tDeviceInfo& info, tStatus2& status)
+    : tCDIOInterruptTap(fifo, kCDOInterruptReports, info, status) {}
 
 // Whatever the mode: new words may change it while the tap stays linked.
 void tBaseCDOInterruptTap::link(iSource& source, tStatus2& status) {

@@ -35,8 +35,8 @@ class tCDIOInterruptTap : public Tap {
 
   protected:
     template <class FIFO>
-    tCDIOInterruptTap(FIFO& fifo, const tCDIOTap::tReports& reports, nKvDiag100::tStatus2& status)
-        : Tap(fifo, reports, status), servedFIFO_(fifo) {}
+    tCDIOInterruptTap(FIFO& fifo, const tCDIOTap::tReports& reports, const tDeviceInfo& info, nKvDiag100::tStatus2& status)
+        : Tap(fifo, reports, openPrimitiveLock(info, status)), servedFIFO_(fifo) {}
 
     virtual void prepare(nKvDiag100::tStatus2& status) = 0;
     // Answers the samples moved; a short transfer is no warning to anybody.
@@ -60,7 +60,7 @@ class tBaseCDIInterruptTap final : public tCDIOInterruptTap<tCDIOTap> {
   public:
     using iDestination = iCDIOInterruptEndpoint;
 
-    tBaseCDIInterruptTap(tBaseCDIFIFO& fifo, nKvDiag100::tStatus2& status);
+    tBaseCDIInterruptTap(tBaseCDIFIFO& fifo, const tDeviceInfo& info, nKvDiag100::tStatus2& status);
 
   private:
     void prepare(nKvDiag100::tStatus2& status) override;
@@ -74,7 +74,7 @@ class tBaseCDOInterruptTap final : public tCDIOInterruptTap<tCDOTap> {
   public:
     using iSource = iCDIOInterruptEndpoint;
 
-    tBaseCDOInterruptTap(tBaseCDOFIFO& fifo, nKvDiag100::tStatus2& status);
+    tBaseCDOInterruptTap(tBaseCDOFIFO& fifo, const tDeviceInfo& info, nKvDiag100::tStatus2& status);
 
     void link(iSource& source, nKvDiag100::tStatus2& status) override;
     void unlink(nKvDiag100::tStatus2& status) override;

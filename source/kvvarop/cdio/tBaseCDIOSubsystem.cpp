@@ -6,12 +6,12 @@ void tBaseCDIOSubsystem::createTaps(const nKvBroker100::tGUID& device, const tDe
                                     nKvDiag100::tStatus2& status) {
     if (status.code < 0)
         return;
-    cdiInterruptTap = tryMake<tBaseCDIInterruptTap>(&status.code, *cdiFIFO, status);
+    cdiInterruptTap = tryMake<tBaseCDIInterruptTap>(&status.code, *cdiFIFO, info, status);
     cdiImmediateTap = tryMake<tBaseCDIImmediateTap>(&status.code, *cdiFIFO, device, status);
-    cdiDMATap = tryMake<tBaseCDIDMATap>(&status.code, *cdiFIFO, status);
-    cdoInterruptTap = tryMake<tBaseCDOInterruptTap>(&status.code, *cdoFIFO, status);
+    cdiDMATap = tryMake<tBaseCDIDMATap>(&status.code, *cdiFIFO, info, status);
+    cdoInterruptTap = tryMake<tBaseCDOInterruptTap>(&status.code, *cdoFIFO, info, status);
     cdoImmediateTap = tryMake<tBaseCDOImmediateTap>(&status.code, *cdoFIFO, device, status);
-    cdoDMATap = tryMake<tBaseCDODMATap>(&status.code, *cdoFIFO, status);
+    cdoDMATap = tryMake<tBaseCDODMATap>(&status.code, *cdoFIFO, info, status);
     if (status.code < 0)
         return;
     cdiImmediateTap->setDeviceInfo(info, status);

@@ -8,8 +8,8 @@ using nKvChip100::runAtomically;
 using nKvDiag100::runDropped;
 using nKvDiag100::tStatus2;
 
-tCDIOTap::tCDIOTap(tCDIOFIFOObservable& fifo, const tReports& reports, tStatus2& status)
-    : reports_(reports), lock_(syncOpen({.kind = kSyncMutex}, &status.code)), fifo_(fifo) {}
+tCDIOTap::tCDIOTap(tCDIOFIFOObservable& fifo, const tReports& reports, tSyncPointer lock)
+    : reports_(reports), lock_(std::move(lock)), fifo_(fifo) {}
 
 // ---- A run
 

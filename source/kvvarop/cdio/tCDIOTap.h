@@ -2,6 +2,7 @@
 
 #include "kvbrokerp/broker.h"
 #include "kvvarop/cdio/baseFIFOs.h"
+#include "kvvarop/tDeviceInfoPrimitive.h"
 
 namespace nSylP100 {
 
@@ -34,7 +35,7 @@ class tCDIOTap : protected tCDIOInterrupt::iObserver {
     void stopTransfer(const nKvDiag100::tStatus2& reason, nKvDiag100::tStatus2& status);
 
   protected:
-    tCDIOTap(tCDIOFIFOObservable& fifo, const tReports& reports, nKvDiag100::tStatus2& status);
+    tCDIOTap(tCDIOFIFOObservable& fifo, const tReports& reports, tSyncPointer lock);
 
     // A run is prepared between these two; the one before it has ended after the first.
     void endLastRun(nKvDiag100::tStatus2& status);
@@ -79,8 +80,8 @@ class tCDIOTap : protected tCDIOInterrupt::iObserver {
 // A finite output has ended when all of its samples have been put into the FIFO and that is empty.
 class tCDOTap : public tCDIOTap, private tBaseCDOFIFO::iCDOFIFOEmptyPolledObserver {
   protected:
-    tCDOTap(tBaseCDOFIFO& fifo, const tReports& reports, nKvDiag100::tStatus2& status)
-        : tCDIOTap(fifo, reports, status), fifo_(fifo) {}
+    tCDOTap(tBaseCDOFIFO& fifo, const tReports& reports, tSyncPointer lock)
+        : tCDIOTap(fifo, reports, std::move(lock)), fifo_(fifo) {}
 
     // Before the FIFO's commit, which then starts its worker.
     void observeEmpty(bool on, nKvDiag100::tStatus2& status);

@@ -1,5 +1,7 @@
 #include "kvvaror/digital/tTarselDigitalResources.h"
 
+#include "kvvaror/digital/tTarselProgPowerupPrim.h"
+
 namespace nSylR100 {
 
 using nKvDiag100::tStatus2;
@@ -26,6 +28,9 @@ tTarselDigitalResources::tTarselDigitalResources(nSylP100::tTarselSylvarDevice& 
         dio_.commRoutingPrim->setPortReserver(&portReserver_);
         dio_.commRoutingPrim->setPFIReserver(&pfiReserver_);
     }
+    constexpr u32 kStatesInEEPROM = 1;
+    if (const nSylRLP100::tDIORecord& record = *device.descriptor->dioRecord; record.powerUpMode == kStatesInEEPROM)
+        powerup = tryMake<tTarselProgPowerupPrim>(&status.code, *device.calibration->eeprom, record, status);
     applyPowerupStates(status);
 }
 

@@ -353,6 +353,48 @@ TEST_F(Correlated, AnOverflowBehindTheTotalIsNoLoss) {
     EXPECT_EQ(input.stop(), 0);
 }
 
+// The reader makes room, and DMA goes on behind the gap, long before the interrupt comes.
+TEST_F(Correlated, NothingFromBehindAGapIsReadHoweverLateTheInterrupt) {
+    for (const bool isOverrun : {false, true}) {
+        SCOPED_TRACE(isOverrun);
+        tCorrelatedTask output(kDevice, {.isOutput = true, .total = 9000}), input(kDevice, {.bufferSize = 3000});
+        const tBytes pattern = makePattern(9000), echo = echoOf(pattern, 0);
+        ASSERT_EQ(output.commit(), 0);
+        ASSERT_EQ(input.commit(), 0);
+        ASSERT_EQ(output.write(pattern).code, 0);
+        ASSERT_EQ(output.start(), 0);
+        ASSERT_EQ(input.start(), 0);
+        board->setInterruptLatency(10'000'000'000);
+        const u32 beforeGap = isOverrun ? 1000 : 3000 + 2047;
+        tick(beforeGap);
+        isOverrun ? board->force(tFault::kDIOverrun) : tick(100);
+        tBytes got = input.read(isOverrun ? 500 : 3000).bytes;
+        tick(500);
+        const tReading rest = input.read(9000, 50);
+        got.insert(got.end(), rest.bytes.begin(), rest.bytes.end());
+        EXPECT_EQ(rest.code, isOverrun ? -200715 : -200010);
+        EXPECT_EQ(got, firstOf(echo, got.size()));
+        EXPECT_LE(got.size(), beforeGap);
+        EXPECT_GE(got.size(), isOverrun ? 500u : 3000u);
+        EXPECT_EQ(input.stop(), 0);
+        EXPECT_EQ(input.takeEvents(), failedWith(rest.code));
+        board->setInterruptLatency(0);
+    }
+}
+
+TEST_F(Correlated, AnUnderflowIsNoCleanEndHoweverLateTheInterrupt) {
+    tCorrelatedTask output(kDevice, {.isOutput = true, .total = 1200});
+    ASSERT_EQ(output.commit(), 0);
+    ASSERT_EQ(output.write(makePattern(1100)).code, 0);
+    ASSERT_EQ(output.start(), 0);
+    board->setInterruptLatency(100'000'000);
+    tick(1101);
+    ASSERT_EQ(output.write(makePattern(100)).code, 0);
+    tThreadUtility::sleep(1);
+    tick(100);
+    EXPECT_EQ(output.takeEvents(), failedWith(-200016));
+}
+
 TEST_F(Correlated, CodesOutOfOrderAreRefused) {
     tCorrelatedTask input(kDevice, {.way = kByDMA}), demand(kDevice, {.isOutput = true, .way = kOnDemand});
     ASSERT_EQ(input.deploy(), 0);

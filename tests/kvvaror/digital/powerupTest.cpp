@@ -1,0 +1,106 @@
+#include <map>
+
+#include "kvpwrupp/powerupStates.h"
+#include "kvvaror/settings/calibrationSettings.h"
+#include "tDigitalBoard.h"
+
+namespace nSylR100 {
+namespace {
+
+using nKvPwrupR000::tPowerupState;
+using tChanges = std::map<u32, u32>;  // address, byte
+
+class Powerup : public testing::Test, protected tDigitalBoard {
+  protected:
+    using tPrimitive = tHeld<nKvPwrupR000::iProgPowerupPrim>;
+
+    Powerup() { takeChanges(); }
+
+    tChanges takeChanges() {
+        tChanges changes;
+        for (u32 address = 0; address < image_.size(); ++address) {
+            const u8 byte = board->getEEPROM(address);
+            if (std::exchange(image_[address], byte) != byte)
+                changes[address] = byte;
+        }
+        return changes;
+    }
+    static i32 write(const std::vector<tPowerupState>& states) {
+        return codeOf([&](tStatus2& status) { tPrimitive("ProgPowerupPrim", 0)->write(states.data(), static_cast<u32>(states.size()), status); });
+    }
+    void restart() {
+        ASSERT_EQ(driver.stop(), 0);
+        ASSERT_EQ(driver.start(), 0);
+    }
+
+  private:
+    std::array<u8, 1024> image_{};
+};
+
+TEST_F(Powerup, StatesAreStoredAndTakeEffectAtTheNextStart) {
+    for (const bool isRebuilt : {true, false}) {
+        SCOPED_TRACE(isRebuilt);
+        ASSERT_EQ(write({{1, 0xF0, 0x05}, {0, 0x00, 0xFF}, {1, 0xFE, 0x01}}), 0);
+        EXPECT_EQ(takeChanges(), (tChanges{{919, 0x0F}, {911, 0x05}, {958, 0x01}, {930, 0x01}}));
+        EXPECT_EQ(getLevels(tLines::kPort) | getLevels(tLines::kPFI), 0u);
+
+        if (isRebuilt)
+            ASSERT_EQ(driver.control(1), 0);
+        else
+            restart();
+        EXPECT_EQ(getLevels(tLines::kPort), 0x05u);
+        EXPECT_EQ(getLevels(tLines::kPFI), 0x100u);
+        EXPECT_EQ(takeFallingEdges(tLines::kPort) + takeFallingEdges(tLines::kPFI), 0u);
+        setLevels(tLines::kPort, 0xFF);
+        setLevels(tLines::kPFI, 0xFEFF);
+        EXPECT_EQ(getLevels(tLines::kPort), 0xF5u);
+        EXPECT_EQ(getLevels(tLines::kPFI), 0xFFFFu);
+
+        tStatus2 status;
+        u32 count = 0;
+        const tPowerupState* const states = tPrimitive("ProgPowerupPrim", 0)->read(count, status);
+        ASSERT_EQ(count, 3u);
+        EXPECT_EQ(std::tuple(states[0].valid, states[0].inputMask, states[0].outputValues), std::tuple(1u, 0xF0u, 0x05u));
+        EXPECT_EQ(std::tuple(states[1].valid, states[1].inputMask, states[1].outputValues), std::tuple(1u, 0xFFu, 0x00u));
+
+        ASSERT_EQ(write({{1, 0xFF, 0}, {}, {1, 0xFF, 0}}), 0);
+        restart();
+        setLevels(tLines::kPort, 0);
+        setLevels(tLines::kPFI, 0);
+        takeChanges();
+        takeFallingEdges(tLines::kPort);
+        takeFallingEdges(tLines::kPFI);
+    }
+}
+
+TEST_F(Powerup, OnlyWrongMarksAreWritten) {
+    board->breakEEPROM(0);
+    restart();
+    board->mendEEPROM();
+    EXPECT_EQ(takeChanges(), tChanges());
+    board->setEEPROM(929, 0xFF);
+    board->setEEPROM(915, 0x00);
+    takeChanges();
+    restart();
+    EXPECT_EQ(takeChanges(), (tChanges{{929, 0xDE}, {915, 0x28}}));
+}
+
+TEST_F(Powerup, RefusesAFourthEntryAndAnEEPROMThatAClientHolds) {
+    const tPowerupState outputs{1, 0x00, 0xFF};
+    EXPECT_EQ(write({outputs, outputs, outputs, outputs}), -50150);
+    tDigitalTask client(kDevice);
+    tEEPROMSettings eeprom;
+    eeprom.primitiveId = {kDevice, "tEEPROM", 0};
+    ASSERT_EQ(client.file(client.kLines, eeprom, "nSylR100::tTarselEEPROMSupervisor"), 0);
+    ASSERT_EQ(client.bringUp(), 0);
+    EXPECT_EQ(write({outputs}), -50103);
+    const tPrimitive held("ProgPowerupPrim", 0);
+    u32 count = 0;
+    EXPECT_EQ(codeOf([&](tStatus2& status) { held->read(count, status); }), -50103);
+    EXPECT_EQ(takeChanges(), tChanges());
+    EXPECT_EQ(driver.reserve("ProgPowerupPrim"), -50103);
+    EXPECT_EQ(driver.reserveWholeDevice(), 0);
+}
+
+}  // namespace
+}  // namespace nSylR100
