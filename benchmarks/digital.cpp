@@ -4,7 +4,8 @@
 #include "kvvarorlp/boards/productIDs.h"
 #include "tPlainDevice.h"
 
-// The interrupt taps of correlated input and output, half a FIFO with each transfer, beside the bare loop over the data register. One interrupt moves all of a run.
+// The interrupt taps of correlated input and output, half a FIFO with each transfer, beside the bare loop
+// over the data register. One interrupt moves all of a run.
 namespace {
 
 using namespace nSylP100;
@@ -38,7 +39,8 @@ struct tBlock final : iCDIOInterruptEndpoint {
     explicit tBlock(tBaseCDIOSubsystem& cdio) : cdio(cdio) {}
     u32 transfer(u32 bytes, tStatus2& status) override {
         moved += bytes;
-        return kIsOutput ? cdio.cdoFIFO->write(block.data(), bytes, status) : cdio.cdiFIFO->read(block.data(), bytes, status);
+        return kIsOutput ? cdio.cdoFIFO->write(block.data(), bytes, status)
+                         : cdio.cdiFIFO->read(block.data(), bytes, status);
     }
     void stopTransfer(const tStatus2&, tStatus2&) override {}
 
@@ -68,7 +70,8 @@ void moveByTap(benchmark::State& state) {
         tap.arm(status);
         fifo.arm(status);
         tap.startFIFO(status);
-        volatileWrite32(bus.getMap()->getAddressSpace().base + kStatus, kIsOutput ? kOutputRequest : kInputRequest);
+        volatileWrite32(bus.getMap()->getAddressSpace().base + kStatus,
+                        kIsOutput ? kOutputRequest : kInputRequest);
         state.ResumeTiming();
         nKvHostSim::runInterruptRound(*device.bus);
     }
@@ -81,9 +84,11 @@ void moveByTap(benchmark::State& state) {
 }
 
 BENCHMARK(moveByHand<false>)->Name("inputByHand");
-BENCHMARK(moveByTap<false, &tBaseCDIOSubsystem::cdiFIFO, &tBaseCDIOSubsystem::cdiInterruptTap>)->Name("inputByTap");
+BENCHMARK(moveByTap<false, &tBaseCDIOSubsystem::cdiFIFO, &tBaseCDIOSubsystem::cdiInterruptTap>)
+    ->Name("inputByTap");
 BENCHMARK(moveByHand<true>)->Name("outputByHand");
-BENCHMARK(moveByTap<true, &tBaseCDIOSubsystem::cdoFIFO, &tBaseCDIOSubsystem::cdoInterruptTap>)->Name("outputByTap");
+BENCHMARK(moveByTap<true, &tBaseCDIOSubsystem::cdoFIFO, &tBaseCDIOSubsystem::cdoInterruptTap>)
+    ->Name("outputByTap");
 
 }  // namespace
 

@@ -34,9 +34,11 @@ class tDeviceInfoPrimitive {
 
 inline tDeviceInfoPrimitive::~tDeviceInfoPrimitive() = default;
 
-// For what a primitive's task shares with the deferred stage. On USB an access to the board waits, so there it is a mutex.
+// For what a primitive's task shares with the deferred stage. On USB an access to the board waits, so there
+// it is a mutex.
 inline tSyncPointer openPrimitiveLock(const tDeviceInfo& info, nKvDiag100::tStatus2& status) {
-    return tSyncPointer(syncOpen({.kind = info.busTag == kTagUSB ? kSyncMutex : kSyncInterruptSafeLock}, &status.code));
+    return tSyncPointer(
+        syncOpen({.kind = info.busTag == kTagUSB ? kSyncMutex : kSyncInterruptSafeLock}, &status.code));
 }
 
 }  // namespace nSylP100

@@ -19,9 +19,12 @@ using nSimulation::tLines;
 enum class tMishap { kNone, kStop, kInputOverrun, kOutputOverrun, kCancel, kRemoval };
 
 // The clock is PFI1. A reader waits all the time, while the run meets its mishap after some of the edges.
-void runEcho(tSimulatedDevice& device, tCorrelatedTask& output, tCorrelatedTask& input, tMishap mishap, tRandom& random) {
+void runEcho(tSimulatedDevice& device, tCorrelatedTask& output, tCorrelatedTask& input, tMishap mishap,
+             tRandom& random) {
     nSimulation::tBoard& board = device.getBoard();
-    const u32 total = output.plan.total, edges = mishap == tMishap::kNone ? total + random.oneIn(2) : static_cast<u32>(random.below(total));
+    const u32 total = output.plan.total, edges = mishap == tMishap::kNone
+                                                     ? total + random.oneIn(2)
+                                                     : static_cast<u32>(random.below(total));
     const tBytes pattern = makePattern(total, static_cast<u32>(random.below(1000)));
     u8 before = 0;
     for (u32 line = 0; line < 4; ++line)
@@ -36,7 +39,8 @@ void runEcho(tSimulatedDevice& device, tCorrelatedTask& output, tCorrelatedTask&
     {
         const tWorker reader([&] { reading = input.read(total, 60'000); });
         tThreadUtility::sleep(1);
-        for (u32 edge = 1, burst = random.spreadCount(20, 500); edge <= edges; ++edge) {
+        // No faster than two interrupt taps can follow, sample by sample, on the slowest bus.
+        for (u32 edge = 1, burst = random.spreadCount(20, 60); edge <= edges; ++edge) {
             board.setLine(tLines::kPFI, 1, true);
             board.setLine(tLines::kPFI, 1, false);
             if (edge % burst == 0)
@@ -55,7 +59,7 @@ void runEcho(tSimulatedDevice& device, tCorrelatedTask& output, tCorrelatedTask&
                 break;
             case tMishap::kCancel:
                 expected = -88709;
-                EXPECT_EQ(input.cancel(), 0);
+                EXPECT_EQ(input.cancel(), 200010);
                 break;
             case tMishap::kRemoval:
                 expected = -88709;
@@ -70,8 +74,10 @@ void runEcho(tSimulatedDevice& device, tCorrelatedTask& output, tCorrelatedTask&
         return;
     EXPECT_EQ(output.stop(), mishap == tMishap::kNone ? 0 : 200010);
     EXPECT_EQ(input.stop(), mishap == tMishap::kInputOverrun ? 200010 : 0);
-    EXPECT_EQ(input.takeEvents().size(), mishap == tMishap::kInputOverrun ? 2u : 1u);
-    EXPECT_EQ(output.takeEvents(20).size(), mishap == tMishap::kOutputOverrun ? 0u : 1u);
+    const tDigitalTask::tEvents done{{nKvRt110::kActionDone, 0}},
+        overrun{{nKvRt110::kActionStatus, -200715}, done[0]};
+    EXPECT_EQ(input.takeEvents(), mishap == tMishap::kInputOverrun ? overrun : done);
+    EXPECT_EQ(output.takeEvents(20), mishap == tMishap::kOutputOverrun ? tDigitalTask::tEvents() : done);
 }
 
 }  // namespace
@@ -80,21 +86,30 @@ void stressDigitalLines(tRandom random, tJournal& journal) {
     using enum tCorrelatedTask::tWay;
     using enum tMishap;
     tStatus2 status;
-    tSimulatedDevice device(*nSylRLP100::findBoardDescriptor(nSylRLP100::nProductID::kPXIe_R754, status), status);
+    tSimulatedDevice device(*nSylRLP100::findBoardDescriptor(nSylRLP100::nProductID::kPXIe_R754, status),
+                            status);
     ASSERT_EQ(status.code, 0);
     for (u32 line = 0; line < 4; ++line)
         device.getBoard().connect(tLines::kPort, line, tLines::kPort, line + 4);
     const u32 total = random.spreadCount(2, 6000);
-    tCorrelatedTask output(device.getGUID(), {.isOutput = true, .way = random.choose({kByDMA, kByInterruptAtHalf, kByInterruptAtEach}), .total = total});
-    tCorrelatedTask input(device.getGUID(), {.way = random.choose({kByDMA, kByInterruptAtHalf, kByInterruptAtEach}), .total = total});
-    tStaticTask bystander(device.getGUID(), "nSylR100::tTarselPFIDigSupervisor", 1, 0xFF00, nKvDigP100::kLineModeOutput);
+    tCorrelatedTask output(device.getGUID(),
+                           {.isOutput = true,
+                            .way = random.choose({kByDMA, kByInterruptAtHalf, kByInterruptAtEach}),
+                            .total = total});
+    tCorrelatedTask input(
+        device.getGUID(),
+        {.way = random.choose({kByDMA, kByInterruptAtHalf, kByInterruptAtEach}), .total = total});
+    tStaticTask bystander(device.getGUID(), "nSylR100::tTarselPFIDigSupervisor", 1, 0xFF00,
+                          nKvDigP100::kLineModeOutput);
     ASSERT_EQ(output.commit(), 0);
     ASSERT_EQ(input.commit(), 0);
     ASSERT_EQ(bystander.commit(), 0);
     for (u32 runs = random.spreadCount(1, 4); runs > 0 && !testing::Test::HasFailure(); --runs) {
-        const tMishap mishap = random.choose({kNone, kNone, kStop, kInputOverrun, kOutputOverrun, kCancel, kRemoval});
+        const tMishap mishap =
+            random.choose({kNone, kNone, kStop, kInputOverrun, kOutputOverrun, kCancel, kRemoval});
         const u32 levels = static_cast<u32>(random.below(256)) << 8;
-        journal.note("digital: ", total, " samples, ways ", output.plan.way, " and ", input.plan.way, ", mishap ", static_cast<u32>(mishap));
+        journal.note("digital: ", total, " samples, ways ", output.plan.way, " and ", input.plan.way,
+                     ", mishap ", static_cast<u32>(mishap));
         EXPECT_EQ(bystander.write(levels), 0);
         runEcho(device, output, input, mishap, random);
         if (mishap >= kCancel)

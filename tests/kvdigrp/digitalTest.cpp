@@ -12,7 +12,9 @@ using nKvDiag100::tStatus2;
 struct tPortOfMemory final : nKvDigR110::tImmedDigSup, nKvDigP100::iImmedDigPrim {
     explicit tPortOfMemory(u32 levels) : levels(levels) { linePrimitive = this; }
     u32 read(u32 mask, u32& value, tStatus2&) override { return value = levels & mask, 1; }
-    u32 write(u32 mask, u32 value, tStatus2&) override { return levels = (levels & ~mask) | (value & mask), 1; }
+    u32 write(u32 mask, u32 value, tStatus2&) override {
+        return levels = (levels & ~mask) | (value & mask), 1;
+    }
     void configureLines(u32, u32, tStatus2&) override {}
     u32 levels;
 };
@@ -53,13 +55,15 @@ TEST(DigitalResources, SharedPoolsRefuseEachOthersLinesAndCountWhatTheyGrant) {
     tSyncAtomicU32 uses;
     const nKvBroker100::tGUID device{std::array<u32, 4>{1, 2, 3, 4}};
     nKvDigR110::tCNDXImmedDigResource lines(nullptr, device, status);
-    nKvPwrupR000::tSharedImmedDigResource one(&lines, nullptr, status, &uses), other(&lines, nullptr, status, &uses);
+    nKvPwrupR000::tSharedImmedDigResource one(&lines, nullptr, status, &uses),
+        other(&lines, nullptr, status, &uses);
     nKvRt100::tMaskedIdentifier low(0x0F);
     tCNDXMaskedIdentifier middle(0x18, 1);
     EXPECT_EQ(one.reserve(&low, status), 1u);
     EXPECT_EQ(other.reserve(&middle, refusal), 0u);
     EXPECT_EQ(refusal.code, -50103);
-    const auto* const description = dynamic_cast<const nKvDiag100::tStatus2Description*>(refusal.getDescription());
+    const auto* const description =
+        dynamic_cast<const nKvDiag100::tStatus2Description*>(refusal.getDescription());
     EXPECT_TRUE(description != nullptr && description->hasReportItem(1));
     one.release(&low, status);
     EXPECT_EQ(other.isReserved(status), 0u);

@@ -107,7 +107,8 @@ void tBaseCDIDMATap::onHalt() {
     nKvDiag100::runDropped([this](tStatus2& own) { dmaFIFO_.clear(own); });
 }
 
-// An overflow needs a whole FIFO of samples more than had gone at the last look; an overrun may come anywhere.
+// An overflow needs a whole FIFO of samples more than had gone at the last look; an overrun may come
+// anywhere.
 u32 tBaseCDIDMATap::lookForLoss(tStatus2& loss) {
     nKvChip100::runAtomically(dmaFIFO_.getBus(), nullptr, [&] {
         loss = isHalted() ? loss_ : readLoss();

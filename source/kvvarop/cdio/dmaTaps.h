@@ -43,7 +43,8 @@ class tCDIODMATap : public Tap, protected iCDIODMAEndpoint::iCompletionObserver 
 
   protected:
     template <class FIFO>
-    tCDIODMATap(FIFO& fifo, const tCDIOTap::tReports& reports, const tDeviceInfo& info, nKvDiag100::tStatus2& status)
+    tCDIODMATap(FIFO& fifo, const tCDIOTap::tReports& reports, const tDeviceInfo& info,
+                nKvDiag100::tStatus2& status)
         : Tap(fifo, reports, openPrimitiveLock(info, status)), dmaFIFO_(fifo) {}
 
     tCDIOFIFOObservable& dmaFIFO_;
@@ -55,7 +56,8 @@ class tCDIODMATap : public Tap, protected iCDIODMAEndpoint::iCompletionObserver 
     void reportEnd(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status) final;
 };
 
-// DMA brings what lies behind a loss too, however late its interrupt is. So the stream asks before it gives samples out.
+// DMA brings what lies behind a loss too, however late its interrupt is. So the stream asks before it gives
+// samples out.
 class tBaseCDIDMATap final : public tCDIODMATap<tCDIOTap>, private nKvBufR100::iLossWatcher {
   public:
     using iDestination = iCDIODMAEndpoint;

@@ -34,7 +34,9 @@ class tCDIOImmediateTap : public Tap, public tDeviceInfoPrimitive {
     template <class FIFO>
     tCDIOImmediateTap(FIFO& fifo, const tCDIOTap::tReports& reports, const nKvBroker100::tGUID& device,
                       nKvDiag100::tStatus2& status)
-        : Tap(fifo, reports, tSyncPointer(syncOpen({.kind = kSyncMutex}, &status.code))), polledFIFO_(fifo), device_(device) {}
+        : Tap(fifo, reports, tSyncPointer(syncOpen({.kind = kSyncMutex}, &status.code))),
+          polledFIFO_(fifo),
+          device_(device) {}
 
     // Both are false, with an error, when the call is to leave: `endCode` tells of a run that is over.
     bool beginCall(u32 timeout, i32 endCode, i32 endLine, nKvDiag100::tStatus2& status);

@@ -35,7 +35,8 @@ class tCDIOInterruptTap : public Tap {
 
   protected:
     template <class FIFO>
-    tCDIOInterruptTap(FIFO& fifo, const tCDIOTap::tReports& reports, const tDeviceInfo& info, nKvDiag100::tStatus2& status)
+    tCDIOInterruptTap(FIFO& fifo, const tCDIOTap::tReports& reports, const tDeviceInfo& info,
+                      nKvDiag100::tStatus2& status)
         : Tap(fifo, reports, openPrimitiveLock(info, status)), servedFIFO_(fifo) {}
 
     virtual void prepare(nKvDiag100::tStatus2& status) = 0;

@@ -49,7 +49,9 @@ class tCDIODMAEndpoint final : public nSylP100::iCDIODMAEndpoint,
             observer_ = observer;
         coordinator_->registerDataMovementCompleteObserver(observer != nullptr ? this : nullptr, status);
     }
-    void setLossWatcher(nKvBufR100::iLossWatcher* watcher, tStatus2& status) override { coordinator_->setLossWatcher(watcher, status); }
+    void setLossWatcher(nKvBufR100::iLossWatcher* watcher, tStatus2& status) override {
+        coordinator_->setLossWatcher(watcher, status);
+    }
 
   private:
     void onDataMovementComplete(tStatus2& status) override { observer_->allDataMoved(status); }

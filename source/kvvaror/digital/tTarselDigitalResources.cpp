@@ -29,7 +29,8 @@ tTarselDigitalResources::tTarselDigitalResources(nSylP100::tTarselSylvarDevice& 
         dio_.commRoutingPrim->setPFIReserver(&pfiReserver_);
     }
     constexpr u32 kStatesInEEPROM = 1;
-    if (const nSylRLP100::tDIORecord& record = *device.descriptor->dioRecord; record.powerUpMode == kStatesInEEPROM)
+    if (const nSylRLP100::tDIORecord& record = *device.descriptor->dioRecord;
+        record.powerUpMode == kStatesInEEPROM)
         powerup = tryMake<tTarselProgPowerupPrim>(&status.code, *device.calibration->eeprom, record, status);
     applyPowerupStates(status);
 }

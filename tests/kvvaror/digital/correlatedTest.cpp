@@ -357,7 +357,8 @@ TEST_F(Correlated, AnOverflowBehindTheTotalIsNoLoss) {
 TEST_F(Correlated, NothingFromBehindAGapIsReadHoweverLateTheInterrupt) {
     for (const bool isOverrun : {false, true}) {
         SCOPED_TRACE(isOverrun);
-        tCorrelatedTask output(kDevice, {.isOutput = true, .total = 9000}), input(kDevice, {.bufferSize = 3000});
+        tCorrelatedTask output(kDevice, {.isOutput = true, .total = 9000}),
+            input(kDevice, {.bufferSize = 3000});
         const tBytes pattern = makePattern(9000), echo = echoOf(pattern, 0);
         ASSERT_EQ(output.commit(), 0);
         ASSERT_EQ(input.commit(), 0);

@@ -26,7 +26,9 @@ class Powerup : public testing::Test, protected tDigitalBoard {
         return changes;
     }
     static i32 write(const std::vector<tPowerupState>& states) {
-        return codeOf([&](tStatus2& status) { tPrimitive("ProgPowerupPrim", 0)->write(states.data(), static_cast<u32>(states.size()), status); });
+        return codeOf([&](tStatus2& status) {
+            tPrimitive("ProgPowerupPrim", 0)->write(states.data(), static_cast<u32>(states.size()), status);
+        });
     }
     void restart() {
         ASSERT_EQ(driver.stop(), 0);
@@ -60,8 +62,10 @@ TEST_F(Powerup, StatesAreStoredAndTakeEffectAtTheNextStart) {
         u32 count = 0;
         const tPowerupState* const states = tPrimitive("ProgPowerupPrim", 0)->read(count, status);
         ASSERT_EQ(count, 3u);
-        EXPECT_EQ(std::tuple(states[0].valid, states[0].inputMask, states[0].outputValues), std::tuple(1u, 0xF0u, 0x05u));
-        EXPECT_EQ(std::tuple(states[1].valid, states[1].inputMask, states[1].outputValues), std::tuple(1u, 0xFFu, 0x00u));
+        EXPECT_EQ(std::tuple(states[0].valid, states[0].inputMask, states[0].outputValues),
+                  std::tuple(1u, 0xF0u, 0x05u));
+        EXPECT_EQ(std::tuple(states[1].valid, states[1].inputMask, states[1].outputValues),
+                  std::tuple(1u, 0xFFu, 0x00u));
 
         ASSERT_EQ(write({{1, 0xFF, 0}, {}, {1, 0xFF, 0}}), 0);
         restart();
