@@ -6,9 +6,9 @@
 #include <map>
 
 #include "kvrtp/parameterBlocks.h"
-#include "kvtaskp/taskFacade.h"
 #include "kvvarorlp/boards/boardDescriptor.h"
 #include "kvvarox/expertBasics.h"
+#include "support/tRecordingTask.h"
 
 // For tests of single experts, without a task object and without a board.
 namespace nExpertRig {
@@ -21,6 +21,12 @@ inline const nSylRLP100::tBoardDescriptor& findBoard(std::string_view name) {
 
 inline constexpr tGUID kDevice{{7, 0, 0, 1}};
 
+inline IkelmObjectEZPtr openStored(const tGUID& guid, tStatus2& status) {
+    IkelmObject* root = nullptr;
+    kelmGetConfiguration(nullptr, 0, &root);
+    return IkelmObjectEZPtr::adopt(root).openObject(guid, status);
+}
+
 // "Dev1" in the store, and nothing else.
 class tStoredDevice {
   public:
@@ -32,9 +38,7 @@ class tStoredDevice {
         record.simulated = isSimulated;
         tStatus2 status;
         nKelm100::addDevice(record, status);
-        IkelmObject* root = nullptr;
-        kelmGetConfiguration(nullptr, 0, &root);
-        handle = IkelmObjectEZPtr::adopt(root).openObject(kDevice, status);
+        handle = openStored(kDevice, status);
         EXPECT_EQ(status.code, 0);
     }
     ~tStoredDevice() { nKelm100::clearStores(); }
@@ -43,31 +47,25 @@ class tStoredDevice {
 };
 
 // Keeps what experts file and send.
-struct tRecordingTask : iTaskFacade, nKvExpert200::iChannelTaskFacade {
+struct tKeepingTask : nTest::tRecordingTask, nKvExpert200::iChannelTaskFacade {
     struct tControl {
         u32 code;
         std::vector<u8> in;
     };
 
-    u32 allocatePrimitiveID(tStatus2&) override { return ++lastID; }
-    void releasePrimitiveID(u32, tStatus2&) override {}
     void addPrimitiveSettings(const nKvRt100::iPrimitiveSettings& block, std::string_view,
                               const nKvRt100::tEnvironmentID& environment, tStatus2& status) override {
         updatePrimitiveSettings(block, environment, 0, status);
     }
-    void removePrimitiveSettings(u32, const nKvRt100::tEnvironmentID&, tStatus2&) override {}
     void updatePrimitiveSettings(const nKvRt100::iPrimitiveSettings& block, const nKvRt100::tEnvironmentID&,
                                  u32, tStatus2& status) override {
         blocks[typeid(block).name()] = block.clone(&status.code);
     }
     void controlPrimitive(const nKvRt100::tControlOperation& operation, nKvRt100::iControlParameterBlock* in,
                           nKvRt100::iControlParameterBlock*, tStatus2& status) override {
-        const auto& [id, code] = operation;
-        controls.push_back({code, {in->getBufferPtr(), in->getBufferPtr() + in->getSize()}});
+        controls.push_back({operation.controlCode, {in->getBufferPtr(), in->getBufferPtr() + in->getSize()}});
         setCode(&status.code, controlResult);
     }
-    u32 isControlAllowed(tStatus2&) override { return isRunning; }
-    u32 acceptsAttributeChanges(tStatus2&) override { return !isRunning; }
     nKvExpert200::iChannelExpert* getChannelExpert(const tName& name, tStatus2&) override {
         return channels[name];
     }
@@ -77,8 +75,6 @@ struct tRecordingTask : iTaskFacade, nKvExpert200::iChannelTaskFacade {
         return dynamic_cast<const Block&>(*blocks.at(typeid(Block).name()));
     }
 
-    u32 lastID = 0;
-    bool isRunning = false;
     i32 controlResult = 0;
     std::map<std::string, std::unique_ptr<nKvBroker100::iCloneable>> blocks;
     std::vector<tControl> controls;

@@ -3,39 +3,68 @@
 #include <algorithm>
 #include <iterator>
 
+#include "kvtaskp/attributeNames.h"
 #include "kvvarorlp/statusHelpers.h"
 
 namespace nSylRLP100 {
 namespace {
 
-constexpr i32 kBridges[] = {10182, 10187, 10270, 10228};
-constexpr i32 kTerminalConfigurations[] = {10106, 12529, 10083, 10078};
+namespace nNames = nKvAttributes;
+
+constexpr i32 kBridges[] = {nNames::kBridgeConfiguration10182, nNames::kBridgeConfiguration10187,
+                            nNames::kQuarterBridge, nNames::kBridgeConfiguration10228};
+constexpr i32 kTerminalConfigurations[] = {
+    nNames::kTerminalConfiguration10106, nNames::kTerminalConfiguration12529,
+    nNames::kTerminalConfiguration10083, nNames::kTerminalConfiguration10078};
 
 struct tUsage {
     i32 channelType;
     i32 usage;
     constexpr bool operator==(const tUsage&) const = default;
 };
-// clang-format off
 constexpr tUsage kUsages[] = {
-    {10100, 10134}, {10100, 10351}, {10100, 10278}, {10100, 10300}, {10100, 10311}, {10100, 10301}, {10100, 10302},
-    {10100, 10303}, {10100, 10322}, {10100, 10350}, {10100, 10323}, {10100, 10354}, {10100, 10356}, {10100, 14835},
-    {10102, 10134}, {10102, 10322}, {10102, 14750},
-    {10131, 10125}, {10131, 10179}, {10131, 10256}, {10131, 10359}, {10131, 10289}, {10131, 10267}, {10131, 10360},
-    {10131, 10361},
-    {10132, 10062}, {10132, 10063}, {10132, 10064}, {10132, 10119}, {10132, 10268}, {10132, 10269},
-    {10151, 10420},
-    {10153, 10421},
+    {nNames::kAnalogInput, nNames::kMeasureCurrent},
+    {nNames::kAnalogInput, nNames::kAIUsage10351},
+    {nNames::kAnalogInput, nNames::kAIUsage10278},
+    {nNames::kAnalogInput, nNames::kAIUsage10300},
+    {nNames::kAnalogInput, nNames::kAIUsage10311},
+    {nNames::kAnalogInput, nNames::kAIUsage10301},
+    {nNames::kAnalogInput, nNames::kAIUsage10302},
+    {nNames::kAnalogInput, nNames::kAIUsage10303},
+    {nNames::kAnalogInput, nNames::kMeasureVoltage},
+    {nNames::kAnalogInput, nNames::kAIUsage10350},
+    {nNames::kAnalogInput, nNames::kAIUsage10323},
+    {nNames::kAnalogInput, nNames::kAIUsage10354},
+    {nNames::kAnalogInput, nNames::kAIUsage10356},
+    {nNames::kAnalogInput, nNames::kAIUsage14835},
+    {nNames::kAnalogOutput, nNames::kGenerateCurrent},
+    {nNames::kAnalogOutput, nNames::kGenerateVoltage},
+    {nNames::kAnalogOutput, nNames::kAOUsage14750},
+    {nNames::kCounterInput, nNames::kCIUsage10125},
+    {nNames::kCounterInput, nNames::kCIUsage10179},
+    {nNames::kCounterInput, nNames::kCIUsage10256},
+    {nNames::kCounterInput, nNames::kCIUsage10359},
+    {nNames::kCounterInput, nNames::kCIUsage10289},
+    {nNames::kCounterInput, nNames::kCIUsage10267},
+    {nNames::kCounterInput, nNames::kCIUsage10360},
+    {nNames::kCounterInput, nNames::kCIUsage10361},
+    {nNames::kCounterOutput, nNames::kCOUsage10062},
+    {nNames::kCounterOutput, nNames::kCOUsage10063},
+    {nNames::kCounterOutput, nNames::kCOUsage10064},
+    {nNames::kCounterOutput, nNames::kGenerateFrequency},
+    {nNames::kCounterOutput, nNames::kCOUsage10268},
+    {nNames::kCounterOutput, nNames::kCOUsage10269},
+    {nNames::kDigitalInput, nNames::kDigitalInputUsage},
+    {nNames::kDigitalOutput, nNames::kDigitalOutputUsage},
 };
-// clang-format on
 
 constexpr i32 prefixOf(i32 channelType) {
     switch (channelType) {
-        case 10100: return 1000;
-        case 10102: return 1100;
-        case 10151: return 1200;
-        case 10153: return 1300;
-        case 10131: return 1400;
+        case nNames::kAnalogInput: return 1000;
+        case nNames::kAnalogOutput: return 1100;
+        case nNames::kDigitalInput: return 1200;
+        case nNames::kDigitalOutput: return 1300;
+        case nNames::kCounterInput: return 1400;
         default: return 1500;
     }
 }

@@ -10,7 +10,7 @@ using tDirection = tScalingChannelExpert::tDirection;
 
 // A level of a channel that scales by a line and has limits of its own.
 struct tLine : tScalingChannelExpert {
-    tLine(f64 slope, f64 intercept, tRecordingTask& task, tLine* parent, tStatus2& status)
+    tLine(f64 slope, f64 intercept, tKeepingTask& task, tLine* parent, tStatus2& status)
         : tScalingChannelExpert(u"level", &task, parent, status), slope(slope), intercept(intercept) {
         if (parent != nullptr)
             parent->setChildChannelExpert(this, status);
@@ -34,7 +34,7 @@ struct tLine : tScalingChannelExpert {
 };
 
 TEST(ChannelChain, EachKindScalesItsStretch) {
-    tRecordingTask task;
+    tKeepingTask task;
     tStatus2 status;
     tLine board(2, 1, task, nullptr, status), middle(3, 0, task, &board, status),
         user(1, 10, task, &middle, status);
@@ -60,7 +60,7 @@ TEST(ChannelChain, ALimitIsRefusedInTheUsersUnits) {
         {2, 11, 5, u"", -200536, kAIMaximum},     {-2, 11, -15, u"", -200535, kAIMinimum},
     };
     for (const tCase& c : cases) {
-        tRecordingTask task;
+        tKeepingTask task;
         tStatus2 status;
         tLine board(1, 0, task, nullptr, status), user(c.slope, 0, task, &board, status);
         board.maximum.setValue(kStateUserSet, c.deviceValue, status);
@@ -77,7 +77,7 @@ TEST(ChannelChain, ALimitIsRefusedInTheUsersUnits) {
 }
 
 TEST(ChannelChain, AnErrorNamesItsChannelOnce) {
-    tRecordingTask task;
+    tKeepingTask task;
     tStatus2 clean, bare, described, ofDevice;
     const tLine channel(1, 0, task, nullptr, clean);
     raise(bare, -1);
