@@ -50,6 +50,14 @@ void tFiledBlocks::withdraw(u32 id) {
     std::erase_if(entries_, [](const tEntry& entry) { return entry.isWithdrawn && !entry.isInRuntime; });
 }
 
+std::vector<const iPrimitiveSettings*> tFiledBlocks::list() const {
+    std::vector<const iPrimitiveSettings*> blocks;
+    for (const tEntry& entry : entries_)
+        if (entry.block != nullptr)
+            blocks.push_back(entry.block.get());
+    return blocks;
+}
+
 void tFiledBlocks::listChanges(nKvRt100::iRuntimeSpecificationChangeList& changes, tStatus2& status) const {
     for (const tEntry& entry : entries_)
         if (entry.isWithdrawn)

@@ -12,6 +12,7 @@ class tFiledBlocks {
              const nKvRt100::tEnvironmentID& environment, nKvDiag100::tStatus2& status);
     void update(const nKvRt100::iPrimitiveSettings& block, bool linksChanged, nKvDiag100::tStatus2& status);
     void withdraw(u32 id);
+    std::vector<const nKvRt100::iPrimitiveSettings*> list() const;
 
     // After an error the runtime has no primitive left, and the next call files all blocks anew.
     void deploy(nKvRt110::iRuntime& runtime, nKvDiag100::tStatus2& status);

@@ -79,6 +79,8 @@ class tTask final : public iTaskFacade,
     // What the user has asked for: the records of each device and its timing, then of each channel behind its
     // name. An id 0 ends each group.
     void exportConfiguration(nKvBroker100::iObjectWriter& writer, tStatus2& status);
+    // What the experts have made of it, in the order of filing; valid until the next verify.
+    std::vector<const nKvRt100::iPrimitiveSettings*> getFiledSettings() const { return blocks_.list(); }
 
     // Each first does the missing ones before it. After a failed commit or start nothing is active.
     void verify(tStatus2& status);

@@ -2,7 +2,8 @@
 #include "kvvarox/accessories/connectionExperts.h"
 #include "kvvarox/accessories/rangeInitializers.h"
 #include "kvvarox/accessories/tChildAccessoriesPhysicalChannelMapper.h"
-#include "kvvarox/ai/channel/tAIChannelExpert.h"
+#include "kvvarox/ai/tAIDeviceExpert.h"
+#include "kvvarox/ai/tAISampleLevelTimingExpert.h"
 #include "kvvarox/channels/tPhysicalChannelSupplier.h"
 #include "kvvarox/channels/tScalingChannelExpert.h"
 #include "kvvarox/retrievers/storedRetrievers.h"
@@ -38,6 +39,9 @@ tClassRows registerExpertClasses() {
         KV_CLASS(nSylX100::tConnectionExpert),
         KV_ABSTRACT_CLASS(nSylX100::iAICalibrationDataRetriever),
         KV_CLASS(nSylX100::tAIChannelExpert),
+        KV_CLASS(nSylX100::tAIDeviceExpert),
+        KV_CLASS(nSylX100::tAISampleLevelTimingExpert),
+        KV_ABSTRACT_CLASS(nSylX100::tAITimingExpert),
         KV_CLASS(nSylX100::tDummyAICalibrationDataRetriever),
         KV_ABSTRACT_CLASS(nSylX100::iAOCalibrationDataRetriever),
         KV_CLASS(nSylX100::tDummyAOCalibrationDataRetriever),

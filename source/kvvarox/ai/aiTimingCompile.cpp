@@ -1,0 +1,223 @@
+#include <algorithm>
+
+#include "kvvarorlp/values/checkedConversion.h"
+#include "kvvarox/ai/tAISampleLevelTimingExpert.h"
+#include "kvvarox/rangeDescriptions.h"
+
+// From the timing attributes to routes and to the timing engine's block. Every field that a compile can write
+// is written by each one, and all sources come by routes.
+namespace nSylX100 {
+
+namespace {
+
+constexpr i32 kScansByClock = 3;                                   // timingMode
+constexpr i32 kUntilStopped = 1, kCountedScans = 2;                // acquisitionKind
+constexpr u32 kTimeMask = 0x3FFFFFFF, kInMilliseconds = 1u << 31;  // auxiliaryCount
+
+// Down, so that the rate achieved is never below the one asked for; but not for an error in the last digits.
+u32 roundToDivisor(f64 ratio) {
+    constexpr f64 kTolerance = 1e-7;
+    return nSylRLP100::clampToInteger<u32>(ratio + kTolerance);
+}
+
+}  // namespace
+
+void tAISampleLevelTimingExpert::compileTiming(const tAIDigitizerResult& digitizer, tAITiming& timing,
+                                               tStatus2& status) {
+    if (!isReady(status))
+        return;
+    const f64k timebaseRate = resolveSampleClock(timing.maximumRate, status);
+    const tAttribute<tName>* const externalClock = routeSampleAndConvertClocks(timing.rate, status);
+    checkRate(timing, digitizer.scanning, status);
+    routeSampleSignals(status);
+    compileTriggers(digitizer, {timing.rate, timebaseRate, externalClock, getLimits().startDelay}, timing,
+                    status);
+    compileCounts(timing, status);
+    compileOptions(digitizer.repeatFactor, timing, status);
+
+    // On demand each read starts a record of its own, at the highest rate.
+    nSylR100::tAITimingControllerSettings& settings = engine_.settings;
+    settings.timingMode = kScansByClock;
+    settings.internalConvert = 0;
+    settings.earlyStopExpected = settings.retriggerable = isOnDemand();
+    settings.siLoadB = isOnDemand() ? getConverter().minimumDivisor : divisor_.getCoercedValue();
+}
+
+// ---- Clocks
+
+// Chooses the timebase with which both the rate and the start delay can be counted, and answers its rate.
+f64k tAISampleLevelTimingExpert::resolveSampleClock(f64 maximumRate, tStatus2& status) {
+    f64k requested;
+    if (divisor_.isDefault(status)) {
+        if (rate_.isDefault(status))
+            rate_.setCoercedValue(std::min(maximumRate, rate_.getDefaultValue()), status);
+        requested = rate_.getCoercedValue();
+    }
+    std::span<const u32> candidates;
+    selectDivisorFromList(requested, getLimits().sampleClockDivisor, candidates, status);
+    const u32 divisor = selectDivisorFromList(startTrigger_->getDelayRate(requested, status),
+                                              getLimits().startDelay, candidates, status);
+    return resolveTimebase(divisor, nTerminal::kAISampleClockTimebase, false, false, status);
+}
+
+// Answers the source of an external clock, which then starts the conversions too.
+const tAttribute<tName>* tAISampleLevelTimingExpert::routeSampleAndConvertClocks(f64k& rate,
+                                                                                 tStatus2& status) {
+    tEdgeInvertableInputRouteExpert& sampleClock = getSampleClockRoute();
+    const tAttribute<tName>* external = nullptr;
+    if (isOnDemand())
+        sampleClock.specifyRoute(nTerminal::kAISampleClockTimebase, nTerminal::kAISampleClock,
+                                 kSignalUnchanged, status);
+    else
+        external = resolveSampleClockRate(getLimits().sampleClockDivisor, nTerminal::kAISampleClock,
+                                          roundToDivisor, false, &rate, status);
+
+    if (external != nullptr)
+        convertClock_.specifyRoute(external->getCoercedValue(), nTerminal::kAIConvertClock,
+                                   sampleClock.getPolarityModifiers(), status);
+    else
+        convertClock_.specifyRoute(nTerminal::kAIConvertClockTimebase, nTerminal::kAIConvertClock,
+                                   kSignalUnchanged, status);
+    convertTimebase_.specifyRoute(nTerminal::kAISampleClockTimebase, nTerminal::kAIConvertClockTimebase,
+                                  kSignalUnchanged, status);
+
+    // It reads back as 0, which is no rate to warn of or to size a buffer by.
+    if (external != nullptr && rate_.isDefault(status))
+        rate = {};
+    return external;
+}
+
+// The converter may keep up beyond its limit; an accessory that scans cannot.
+void tAISampleLevelTimingExpert::checkRate(const tAITiming& timing, const tScanningTiming& scanning,
+                                           tStatus2& status) const {
+    if (isOnDemand() || !timing.rate.isSet())
+        return;
+    const f64 rate = timing.rate.get(status);
+    if (definitelyLess(rate, board_->timingRecord->rate / getConverter().maximumDivisor))
+        raise(status, kWarningRateTooLow);
+    if (!definitelyLess(timing.maximumRate, rate))
+        return;
+    if (scanning.mode == tScanningTiming::kNoAccessory)
+        raise(status, kWarningRateTooHigh);
+    else
+        raise(status, kStatusRateTooHigh, tReport().attribute(rate_).add(kItemMaximum, timing.maximumRate));
+}
+
+void tAISampleLevelTimingExpert::routeSampleSignals(tStatus2& status) {
+    // Always true, so that a scan ends as soon as all its channels are converted.
+    sampleStop_.specifyRoute(nTerminal::kLow, nTerminal::kAISampleStop, kSignalInverted, status);
+    switch (exportAction_.getCoercedValue()) {
+        case kExportScanInProgress:
+            return sampleOutput_->compileExport(nTerminal::kAIScanInProgress, kSignalUnchanged, nullptr,
+                                                status);
+        case kExportSampleStart:
+            return sampleOutput_->compileExport(nTerminal::kAISampleStart, kSignalUnchanged, nullptr, status);
+        default: return sampleOutput_->releaseRoute(status);
+    }
+}
+
+// ---- Triggers and counts
+
+void tAISampleLevelTimingExpert::compileTriggers(const tAIDigitizerResult& digitizer,
+                                                 const tDelayCounter& counter, tAITiming& timing,
+                                                 tStatus2& status) {
+    const tTriggerContext context{timingType_, analogTrigger_,
+                                  digitizer.triggerSource ? &*digitizer.triggerSource : nullptr};
+    const u32 delay = startTrigger_->resolveDelay(context, nTerminal::kAIStartTrigger, counter, status);
+    engine_.settings.siLoadA = isOnDemand() ? getLimits().startDelay.minimum : delay;
+    timing.preTriggerSamples = referenceTrigger_->resolvePretriggerSamples(
+        context, nTerminal::kAIReferenceTrigger, sampleMode_, status);
+    timing.referenceTriggerType = referenceTrigger_->getType();
+    pauseTrigger_->commit(context, nTerminal::kAIPauseTrigger, status);
+    analogTrigger_.commit(status);
+}
+
+// A converter that lags behind its clock needs so many more scans to bring out the last ones.
+void tAISampleLevelTimingExpert::compileCounts(tAITiming& timing, tStatus2& status) {
+    timing.isFinite = sampleMode_.getCoercedValue() == kFinite;
+    timing.isSinglePoint = sampleMode_.getCoercedValue() == kHardwareTimedSinglePoint;
+    timing.samplesPerChannel = isOnDemand() ? 1 : samplesPerChannel_.getCoercedValue();
+    if (timing.isFinite)
+        checkRecordLength(status);
+    if (timing.isSinglePoint && !board_->aiRecord->isSinglePointCapable)
+        raise(status, kStatusSinglePointNotSupported, tReport().conflict(sampleMode_));
+
+    nSylR100::tAITimingControllerSettings& settings = engine_.settings;
+    const u32 lag = getConverter().scanCountOffset;
+    settings.acquisitionKind = isOnDemand() || timing.isFinite ? kCountedScans : kUntilStopped;
+    settings.preTriggerScans = settings.scanCount = 0;
+    if (isOnDemand()) {
+        settings.scanCount = lag != 0 ? lag + 1 : getLimits().postTriggerCount.minimum;
+    } else if (timing.isFinite) {
+        checkCountsAroundTrigger(timing, status);
+        settings.preTriggerScans = static_cast<u32>(timing.preTriggerSamples);
+        settings.scanCount = static_cast<u32>(timing.samplesPerChannel - timing.preTriggerSamples + lag);
+    }
+}
+
+void tAISampleLevelTimingExpert::checkRecordLength(tStatus2& status) const {
+    const u32 lag = board_->aiRecord->converter->frontEnd->isMultiplexed ? 0 : getConverter().scanCountOffset;
+    const u64 least = getLimits().postTriggerCount.minimum;
+    const u64 most = u64{getLimits().scanCount.maximum} + getLimits().postTriggerCount.maximum - lag;
+    const u64 samples = samplesPerChannel_.getCoercedValue();
+    if (samples < least || samples > most)
+        raise(status, kStatusValueOutOfRange,
+              tContinuousRangeErrorDescription(samples, kSamplesPerChannel, least, most));
+}
+
+void tAISampleLevelTimingExpert::checkCountsAroundTrigger(const tAITiming& timing, tStatus2& status) const {
+    const u64 all = timing.samplesPerChannel, before = timing.preTriggerSamples;
+    const u32 leastAfter = getLimits().postTriggerCount.minimum;
+    const u32 mostAfter = getLimits().postTriggerCount.maximum - getConverter().scanCountOffset;
+    if (before + leastAfter > all)
+        raise(status, kStatusTooFewScansAfterTrigger,
+              tReport()
+                  .attribute(kPreTriggerSamples, before)
+                  .attribute(samplesPerChannel_)
+                  .add(kItemMinimumPostTriggerSamples, leastAfter));
+    else if (all - before > mostAfter && before != 0)
+        raise(status, kStatusTooManySamplesAfterTrigger,
+              tReport()
+                  .attribute(kPreTriggerSamples, before)
+                  .add(kItemMaximumPostTriggerSamples, mostAfter)
+                  .attribute(samplesPerChannel_)
+                  .add(kItemMaximumSamples, mostAfter + before));
+    else if (all - before > mostAfter)
+        raise(status, kStatusTooManySamples,
+              tReport().attribute(samplesPerChannel_).add(kItemMaximumSamples, mostAfter));
+}
+
+// ---- What is only handed on
+
+void tAISampleLevelTimingExpert::compileOptions(u32 repeatFactor, tAITiming& timing, tStatus2& status) {
+    constexpr f64 kMillisecondsPerSecond = 1000;
+    constexpr u32 kLeastUncheckedClocks = 10;
+    maximumRate_.setCoercedValue(timing.maximumRate, status);
+    if (timing.isSinglePoint && uncheckedClocks_.getCoercedValue() < kLeastUncheckedClocks)
+        uncheckedClocks_.setCoercedValue(kLeastUncheckedClocks, status);
+    timing.uncheckedClocks = uncheckedClocks_.getCoercedValue();
+    timing.isLatenessAWarning = isLatenessAWarning_.getCoercedValue();
+    timing.clockWaitMode = clockWaitMode_.getCoercedValue();
+    timing.transferGranule = transferGranule_.getCoercedValue();
+    timing.schedulerActionID = schedulerAction_.getCoercedValue();
+    if (timing.schedulerActionID != nKvRt100::kNoPrimitiveID)
+        timing.loopSignal = loopSignal_.getCoercedValue() == kSignal12487   ? kLoopSignal12487
+                            : loopSignal_.getCoercedValue() == kSignal12530 ? kLoopSignal12530
+                                                                            : kNoLoopSignal;
+
+    const auto isSwitchedOn = [&](const tAttribute<i32>& option) {
+        return option.isSet(status) && option.getCoercedValue() == kAITimingOptionOn;
+    };
+    nSylR100::tAITimingControllerSettings& settings = engine_.settings;
+    settings.divisor = repeatFactor;
+    settings.siOption = repeatFactor > 1;
+    settings.recordStartOption1 = isSwitchedOn(startOption1_);
+    settings.recordStartOption2 = isSwitchedOn(startOption2_);
+    settings.schedulerActionID = timing.schedulerActionID;
+    settings.timedLoopAttachKind = timing.loopSignal;
+    const u32 milliseconds =
+        nSylRLP100::clampToInteger<u32>(auxiliaryTime_.getCoercedValue() * kMillisecondsPerSecond);
+    settings.auxiliaryCount = (milliseconds & kTimeMask) | kInMilliseconds;
+}
+
+}  // namespace nSylX100

@@ -1,0 +1,295 @@
+#include "kvvarox/ai/tAIStreamSubExpert.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "kvvarox/waitModes.h"
+
+namespace nSylX100 {
+
+namespace {
+
+// ---- Values of the FIFO's block
+
+enum tFIFOMode : u32 { kFIFOImmediate = 0, kFIFOByInterrupts = 1, kFIFOByDMA = 2 };
+
+struct tFIFORequest {
+    i32 condition;
+    i32 requestCondition, thresholdSelect;  // the second counts for interrupts only
+};
+// clang-format off
+constexpr tFIFORequest kFIFORequests[]{
+    {kFIFONotEmpty,        0, 0},
+    {kFIFOHalfFull,        1, 1},
+    {kInputCondition10238, 1, 0},
+    {kFIFOFull,            2, 2},
+    {kAfterAcquisition,    3, 0},
+    {kCustomThreshold,     4, 0},
+};
+// clang-format on
+
+const tFIFORequest& findFIFORequest(i32 condition) {
+    const auto* const found = std::ranges::find(kFIFORequests, condition, &tFIFORequest::condition);
+    return found != std::end(kFIFORequests) ? *found : kFIFORequests[0];
+}
+
+// The samples that an interrupt surely finds, in whole words and never none.
+u32 getInterruptBlockSize(const tAITransferPlan& plan) {
+    const nSylRLP100::tAIFIFORecord& fifo = plan.device.getFIFO();
+    const bool isHalfFull =
+        plan.values.condition == kFIFOHalfFull || plan.values.condition == kInputCondition10238;
+    u64 samples = 0;
+    if (const nSylRLP100::tFPGAWindow* window = fifo.inputWindow) {
+        samples = (isHalfFull ? window->halfLevelInBytes : window->blockSizeInBytes) / fifo.sampleSizeInBytes;
+    } else if (isHalfFull) {
+        samples = plan.device.getHalfMemory() / fifo.sampleSizeInBytes;
+        if (plan.timing.transferGranule != 0)
+            samples = std::min(samples, u64{plan.channelCount} * plan.timing.transferGranule);
+    }
+    const u32 word = plan.device.getSamplesPerWord();
+    return std::max(static_cast<u32>(samples) / word * word, word);
+}
+
+// ---- Values of the taps' and the clock wait's blocks
+
+u32 getTapWaiterMode(i32 waitMode) {
+    enum : u32 { kPolling = 1, kWaiting = 2, kYielding = 3 };
+    return waitMode == kWaitBlocking ? kWaiting : waitMode == kWaitYield ? kYielding : kPolling;
+}
+
+i32 getClockWaitMode(i32 waitMode) {
+    enum : i32 { kByInterrupt = 0, kPolling = 1, kYielding = 2, kSleeping = 3 };
+    return waitMode == kWaitPoll    ? kPolling
+           : waitMode == kWaitYield ? kYielding
+           : waitMode == kWaitSleep ? kSleeping
+                                    : kByInterrupt;
+}
+
+// Seconds with 64 bits of fraction; what is too long for them becomes the longest time.
+tHostTimeAbsolute toHostTime(f64 seconds) {
+    constexpr int kFractionBits = 64, kWordBits = 32;
+    const i64 whole = nSylRLP100::clampToInteger<i64>(seconds);
+    const u64 fraction =
+        nSylRLP100::clampToInteger<u64>(std::ldexp(seconds - static_cast<f64>(whole), kFractionBits));
+    return {{static_cast<u32>(fraction), static_cast<u32>(fraction >> kWordBits), static_cast<u32>(whole),
+             static_cast<u32>(whole >> kWordBits)}};
+}
+
+// An on-demand record has more scans than the one that is wanted: a converter that lags gives stale ones
+// first, any other gives what the shortest record has after it.
+void setSkipping(nSylR100::tAIImmediateTapSettings& tap, const tAITransferPlan& plan) {
+    const nSylRLP100::tAIRecord& input = plan.device.getInput();
+    const bool isSimultaneous = !input.converter->frontEnd->isMultiplexed;
+    const bool dropsScans = isSimultaneous && !plan.timing.usesSampleClock();
+    const u32 lag = input.converter->parameters->scanCountOffset;
+    tap.skipBeforeFirst = 0;
+    tap.skipBeforeLater = dropsScans ? lag : 0;
+    tap.skipAfterFirst = tap.skipAfterLater =
+        dropsScans && lag == 0 ? input.timing->postTriggerCount.minimum - 1 : 0;
+    tap.skipping =
+        dropsScans || (isSimultaneous && plan.device.getSamplesPerWord() > 1 && !plan.timing.isSinglePoint);
+}
+
+}  // namespace
+
+void tAIStreamSubExpert::initialize(iTaskFacade* task, const tAIBoard& device, tStatus2& status) {
+    task_ = task;
+    const nSylRLP100::tAIClassNames& supervisors = *device.getInput().classNames;
+    const auto bind = [&](auto& manager, std::string_view resource, std::string_view supervisor) {
+        manager.initialize(task, getBoardEnvironment(), {device.guid, resource, 0}, supervisor, status);
+    };
+    // clang-format off
+    bind(fifo_,            "AIDeviceFIFO",      supervisors.fifo);
+    bind(immediateTap_,    "AIImmediateTap",    supervisors.immediateTap);
+    bind(immediateDMATap_, "AIImmediateDMATap", supervisors.immediateDMATap);
+    bind(clockWait_,       "AIWFNSCPrimitive",  supervisors.waitForSampleClock);
+    bind(interruptTap_,    "AIInterruptTap",    supervisors.interruptTap);
+    bind(dmaTap_,          "AIDMATap",          supervisors.dmaTap);
+    // clang-format on
+    stream_.initialize(task, getUserModeEnvironment(), stream_.settings.getSupervisorClassName(), status);
+    buffer_.initialize(task, getBoardEnvironment(), buffer_.settings.getSupervisorClassName(), status);
+    immediateFlavor_ = nKvScale200::tStreamFlavorFactory::createInputStreamFlavor(status);
+    bufferedFlavor_ = nKvScale200::tStreamFlavorFactory::createBufferInputStreamFlavor(status);
+    dma_ = nKvBufX100::tDMAExpertFactory::createInputExpert(0, status);
+    if (status.code < 0)
+        return;
+    dma_->initialize(task, status);
+
+    // Who works with whom is the same in every compile.
+    stream_.settings.setKernelPrimitiveID(buffer_.getPrimitiveID(), status);
+    interruptTap_.settings.bufferSupervisorID = buffer_.getPrimitiveID();
+    interruptTap_.settings.fifoSupervisorID = dmaTap_.settings.fifoSupervisorID = fifo_.getPrimitiveID();
+    dmaTap_.settings.dmaChannelSupervisorID = dma_->getTapParameterA(status);
+    dmaTap_.settings.transferCoordinatorSupervisorID = dma_->getTapParameterB(status);
+    immediateTap_.settings.streamMode = immediateDMATap_.settings.streamMode = device.isSimulated;
+    dmaTap_.settings.streamOverride = clockWait_.settings.skipWait = device.isSimulated;
+}
+
+u32 tAIStreamSubExpert::compile(const tAITransferPlan& plan, tStatus2& status) {
+    if (status.code < 0)
+        return nKvRt100::kNoPrimitiveID;
+    compileFIFO(plan, status);
+    if (!plan.isBuffered)
+        return compileImmediatePath(plan, status);
+    return plan.values.mechanism == kInterrupts ? compileInterruptPath(plan, status)
+                                                : compileDMAPath(plan, status);
+}
+
+void tAIStreamSubExpert::keepOnly(std::initializer_list<const tSettingsManagerBase*> used, tStatus2& status) {
+    for (tSettingsManagerBase* manager : std::initializer_list<tSettingsManagerBase*>{
+             &interruptTap_, &stream_, &buffer_, &dmaTap_, &immediateTap_, &immediateDMATap_, &clockWait_}) {
+        if (std::ranges::count(used, manager) == 0)
+            manager->uncommit(status);
+    }
+    if (std::ranges::count(used, &dmaTap_) == 0)
+        dma_->reset(status);
+}
+
+void tAIStreamSubExpert::compileFIFO(const tAITransferPlan& plan, tStatus2& status) {
+    const tFIFOMode mode = !plan.isBuffered                       ? kFIFOImmediate
+                           : plan.values.mechanism == kInterrupts ? kFIFOByInterrupts
+                                                                  : kFIFOByDMA;
+    const tFIFORequest& request = findFIFORequest(plan.isBuffered ? plan.values.condition : kFIFONotEmpty);
+    nSylR100::tAIDeviceFIFOSettings& fifo = fifo_.settings;
+    fifo.fifoMode = mode;
+    fifo.requestCondition = request.requestCondition;
+    fifo.thresholdSelect = mode == kFIFOByInterrupts ? request.thresholdSelect : 0;
+    fifo.transferBlockSize = mode == kFIFOByInterrupts ? getInterruptBlockSize(plan) : 1;
+    fifo.customLevel = mode == kFIFOByDMA ? plan.values.threshold / plan.device.getSamplesPerWord() : 0;
+    fifo.dualLevel = mode == kFIFOByDMA && plan.device.getInput().hasProgrammableThreshold;
+    fifo_.commit(0, status);
+}
+
+// ---- By interrupts
+
+u32 tAIStreamSubExpert::compileInterruptPath(const tAITransferPlan& plan, tStatus2& status) {
+    keepOnly({&interruptTap_, &stream_, &buffer_}, status);
+    const tAITiming& timing = plan.timing;
+    nKvBufR100::tBufferInputStreamUserModeSettings& stream = stream_.settings;
+    stream.setMainBufferSizeInSampleAggregates(plan.getBufferSize(), status);
+    stream.setSampleAggregateSizeInBytes(plan.scanSize, status);
+    stream.setIsContinuous(!timing.isFinite, status);
+    stream.setIsOverwritingInMainBufferAllowed(plan.allowsOverwriting(), status);
+    stream.setPreReferenceTriggerSampleAggregates(static_cast<u32>(timing.preTriggerSamples), status);
+    stream.setTotalSampleAggregatesToAcquire(timing.isFinite ? timing.samplesPerChannel : 0, status);
+    stream.setSampleAggregatesPerSecond(plan.getRate(), status);
+    applyWaitMode(stream, plan.attributes.waitMode.getCoercedValue(),
+                  plan.attributes.sleepTime.getCoercedValue(), status);
+    stream_.commit(0, status);
+    buffer_.commit(0, status);
+    interruptTap_.commit(0, status);
+
+    castTo<nKvScale200::iBufferInputStreamFlavor>(bufferedFlavor_.get())
+        ->setReadPositionCode(timing.getReadPosition(), status);
+    stream_.updateTerminal(terminal_, plan.scanSize, bufferedFlavor_.get(), status);
+    return stream_.getPrimitiveID();
+}
+
+// ---- By DMA
+
+u32 tAIStreamSubExpert::compileDMAPath(const tAITransferPlan& plan, tStatus2& status) {
+    keepOnly({&dmaTap_}, status);
+    configureDMAExpert(plan, status);
+    dma_->finishConfiguration(status);
+    plan.attributes.bufferSize.setCoercedValue(dma_->getMainBufferSizeInSampleAggregates(status), status);
+
+    const bool isAfterAcquisition = plan.values.condition == kAfterAcquisition;
+    dmaTap_.settings.streamFlag = isAfterAcquisition;
+    dmaTap_.settings.readsRemainder =
+        plan.timing.isFinite && plan.device.getSamplesPerWord() > 1 && !isAfterAcquisition;
+    dmaTap_.commit(1, status);
+    dma_->acceptChanges(status);
+    return dma_->getStreamPrimitiveID(status);
+}
+
+void tAIStreamSubExpert::configureDMAExpert(const tAITransferPlan& plan, tStatus2& status) {
+    using namespace nKvBufD100;
+    constexpr u32 kTransferMode = 3;
+    constexpr u32 kBufferBesideLargeMemory = 1'000'000;
+    const tAITiming& timing = plan.timing;
+    const bool isAfterAcquisition = plan.values.condition == kAfterAcquisition;
+    dma_->setTransferFlag(!isAfterAcquisition, status);
+    dma_->setDeviceGUID(plan.device.guid, status);
+    dma_->setSampleAggregateSizeInBytes(plan.scanSize, status);
+    dma_->setIsContinuous(!timing.isFinite, status);
+    dma_->setSampleAggregatesPerSecond(plan.getRate(), status);
+    dma_->setPreReferenceTriggerSampleAggregates(timing.preTriggerSamples, status);
+    dma_->setTotalSampleAggregatesToAcquire(timing.samplesPerChannel, status);
+    dma_->setRequestCondition(plan.values.condition, status);
+    dma_->setReadPositionCode(isAfterAcquisition ? kReadFromOnboardMemory : timing.getReadPosition(), status);
+    dma_->setTransferGranule(timing.transferGranule, status);
+    dma_->setTransferGranuleEnabled(timing.transferGranule != 0, status);
+    dma_->setIsOverwritingInMainBufferAllowed(plan.allowsOverwriting(), status);
+    dma_->setTransferMode(kTransferMode, status);
+    applyWaitMode(*dma_, plan.attributes.waitMode.getCoercedValue(),
+                  plan.attributes.sleepTime.getCoercedValue(), status);
+
+    // What the board's memory can hold of a long record need not fit the host's too.
+    const bool canWaitOnBoard =
+        plan.device.hasLargeMemory() && timing.isFinite && !plan.allowsOverwriting() &&
+        timing.samplesPerChannel > kBufferBesideLargeMemory &&
+        timing.samplesPerChannel - kBufferBesideLargeMemory <= plan.countOnboardScans();
+    if (plan.attributes.bufferSize.isSet(status))
+        dma_->setMainBufferSizeInSampleAggregates(plan.getBufferSize(), status);
+    else if (canWaitOnBoard)
+        dma_->setMainBufferSizeInSampleAggregates(kBufferBesideLargeMemory, status);
+
+    tDMAConfigParamBlock configuration;
+    configuration.setEnumerated(
+        kDMAInputFIFOKind, plan.device.hasLargeMemory() ? kDMAFromLargeMemory : kDMAFromSmallFIFO, status);
+    configuration.set(kDMABytesPerTransfer, plan.device.getFIFO().wordSizeInBytes, status);
+    configuration.set(kDMAAttribute3, kDMAAttribute3Value, status);
+    configuration.set(kDMABytesPerCount, plan.scanSize, status);
+    dma_->setDMAConfiguration(configuration, status);
+}
+
+// ---- Without a buffer
+
+u32 tAIStreamSubExpert::compileImmediatePath(const tAITransferPlan& plan, tStatus2& status) {
+    const tAITiming& timing = plan.timing;
+    tImmediateTap& manager = plan.isByDMA() ? immediateDMATap_ : immediateTap_;
+    keepOnly({&manager, timing.isSinglePoint ? &clockWait_ : nullptr}, status);
+    if (timing.isSinglePoint)
+        compileClockWait(timing, status);
+
+    const nSylR100::tAIImmediateTapSettings usual;
+    nSylR100::tAIImmediateTapSettings& tap = manager.settings;
+    tap.primed = !timing.usesSampleClock();
+    setSkipping(tap, plan);
+    tap.timeValue =
+        timing.usesSampleClock() && timing.rate.isSet() ? toHostTime(1 / plan.getRate()) : usual.timeValue;
+    tap.sampleAggregateSize = plan.scanSize;
+    tap.waiterMode = getTapWaiterMode(plan.attributes.waitMode.getCoercedValue());
+    tap.draining = timing.isSinglePoint;
+    tap.counted = timing.isSinglePoint && plan.attributes.checksLateness.getCoercedValue() != 0;
+    tap.backlogGraceReads = timing.isSinglePoint ? timing.uncheckedClocks : usual.backlogGraceReads;
+    tap.backlogIsWarning = timing.isSinglePoint ? timing.isLatenessAWarning : usual.backlogIsWarning;
+
+    const bool drivesLoop = timing.loopSignal == kLoopSignal12530;
+    const u32 scheduler = drivesLoop ? timing.schedulerActionID : nKvRt100::kNoPrimitiveID;
+    tap.timedLoopAttachKind = drivesLoop ? kLoopSignal12530 : kNoLoopSignal;
+    manager.commit(std::exchange(tap.schedulerActionID, scheduler) != scheduler, status);
+
+    manager.updateTerminal(terminal_, plan.scanSize, immediateFlavor_.get(), status);
+    return manager.getPrimitiveID();
+}
+
+void tAIStreamSubExpert::compileClockWait(const tAITiming& timing, tStatus2& status) {
+    clockWait_.settings.missedClockIsWarning = timing.isLatenessAWarning != 0;
+    clockWait_.settings.waitMode = getClockWaitMode(timing.clockWaitMode);
+    clockWait_.settings.uncheckedWaits = timing.uncheckedClocks;
+    clockWait_.commit(0, status);
+    clockWaitExpert_.initialize(clockWait_.getPrimitiveID(), task_, status);
+}
+
+void tAIStreamSubExpert::addTerminals(nKvExpert200::iItemAdder<nKvScale200::tTerminal>& collector,
+                                      u32& provided, tStatus2& status) {
+    if (status.code < 0)
+        return;
+    if (dmaTap_.isCommitted())
+        return dma_->addTerminals(collector, provided, status);
+    collector.addItem(terminal_, status);
+    provided = 1;
+}
+
+}  // namespace nSylX100

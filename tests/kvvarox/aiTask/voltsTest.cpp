@@ -1,0 +1,258 @@
+// From attributes to volts, on every way that samples can take.
+#include "kvhostp/tWorker.h"
+#include "kvvarox/aiTask/tInputRig.h"
+
+namespace nTest {
+namespace {
+
+struct tWay {
+    const char* name;
+    std::function<void(tInputRig&)> choose;
+};
+
+void chooseBuffered(tInputRig& rig, u64 scans, i32 mechanism) {
+    rig.setClock(10'000, scans);
+    rig.set(kAITransferMechanism, mechanism);
+    rig.reset(kInputBufferSize);
+}
+
+// Each undoes whatever another has set.
+const tWay kWays[]{
+    {"on demand",
+     [](tInputRig& rig) {
+         rig.set(kSampleTimingType, kOnDemand);
+         rig.reset(kAITransferMechanism);
+         rig.reset(kInputBufferSize);
+         rig.reset(kSampleMode);
+     }},
+    {"finite by DMA", [](tInputRig& rig) { chooseBuffered(rig, 101, kDMA); }},
+    {"finite by interrupts", [](tInputRig& rig) { chooseBuffered(rig, 101, kInterrupts); }},
+    {"without a buffer",
+     [](tInputRig& rig) {
+         rig.setClock(10'000);
+         rig.reset(kAITransferMechanism);
+         rig.set(kInputBufferSize, 0);
+     }},
+    {"continuous by DMA", [](tInputRig& rig) { chooseBuffered(rig, 0, kDMA); }},
+    {"continuous by interrupts", [](tInputRig& rig) { chooseBuffered(rig, 0, kInterrupts); }},
+};
+
+struct NewerInput : testing::TestWithParam<const char*>, tInputRig {
+    NewerInput() : tInputRig(GetParam(), 0) {}
+};
+INSTANTIATE_TEST_SUITE_P(, NewerInput, testing::Values("R754", "R784"));
+
+TEST_P(NewerInput, EachChannelReadsItsOwnVoltageOnEveryWay) {
+    constexpr f64 kVolts[]{5.0, -7.25, 0.125, 9.5};
+    for (u32 channel = 0; channel < 4; ++channel)
+        board.setInput(channel, kVolts[channel]);
+    for (const u32 channels : {4, 3, 1}) {
+        for (const tWay& way : kWays) {
+            SCOPED_TRACE(way.name + (", channels: " + std::to_string(channels)));
+            renewTask(channels);
+            way.choose(*this);
+            for (const u32 scans : {1, 100}) {
+                const std::vector<f64> volts = read(scans);
+                ASSERT_EQ(volts.size(), scans * channels) << describe();
+                for (u32 index = 0; index < volts.size(); ++index)
+                    ASSERT_NEAR(volts[index], kVolts[index % channels], kOneCode) << index;
+            }
+            task->stop(status);
+            ASSERT_EQ(status.code, 0) << describe();
+        }
+    }
+}
+
+TEST_P(NewerInput, ATaskLedFromWayToWayFilesWhatANewOneDoesAndLosesNoScan) {
+    addChannels(3);
+    for (const u32 step : {0, 1, 2, 3, 0, 5, 4, 3, 2, 4, 0}) {
+        const tWay& way = kWays[step];
+        SCOPED_TRACE(way.name);
+        way.choose(*this);
+        const auto led = listBlocks(*task);
+        std::unique_ptr<tTask> kept = std::move(task);
+        renewTask(3);
+        way.choose(*this);
+        EXPECT_EQ(led, listBlocks(*task));
+        task = std::move(kept);
+
+        device.restartInputs();
+        if (step == 0)
+            EXPECT_EQ(readRaw(1), getScans(0, 1));
+        else
+            EXPECT_EQ(readRaw(101), getScans(0, 101));
+        task->stop(status);
+        ASSERT_EQ(status.code, 0) << describe();
+    }
+}
+
+TEST_P(NewerInput, LimitsChooseTheRangeOfTheirChannelAlone) {
+    addChannels(2);
+    board.setInput(0, 5.0);
+    board.setInput(1, 1.5);
+    set(kAIMinimum, -1.5, u"ai1");
+    set(kAIMaximum, 1.5, u"ai1");
+    EXPECT_EQ(readRaw(1), (std::vector<i16>{16222, 24333}));
+    const std::vector<f64> volts = read(1);
+    EXPECT_NEAR(volts.at(0), 5.00007, 5e-6);
+    EXPECT_NEAR(volts.at(1), 1.5, kOneCode / 5);
+    EXPECT_EQ(get(kAIRangeHigh, u"ai0"), 10);
+    EXPECT_EQ(get(kAIRangeHigh, u"ai1"), 2);
+}
+
+TEST_P(NewerInput, TheRateIsTheNextThatTheTimebaseGives) {
+    addChannels(1);
+    setClock(3000, 3000);
+    task->start(status);
+    EXPECT_EQ(get(kSampleClockDivisor), 6666u);
+    EXPECT_NEAR(get(kSampleClockRate), 3000.3, 1e-3);
+    const u64 begin = tPlatformClock::now();
+    EXPECT_EQ(task->waitUntilDone(kPatience, status), 1u);
+    EXPECT_NEAR(f64(tPlatformClock::now() - begin) / kSecond, 1.0, 0.015);
+}
+
+TEST_P(NewerInput, AnInternalSourceTakesThePlaceOfTheConnector) {
+    addChannels(1);
+    board.setInput(0, -3.0);
+    set(kAIInputSource, u"_calref_vs_aignd");
+    EXPECT_NEAR(read(1).at(0), 5.0, kOneCode);
+}
+
+TEST_P(NewerInput, ATaskThatNobodyReadsTellsOfTheLoss) {
+    for (const i32 mechanism : {kDMA, kInterrupts}) {
+        SCOPED_TRACE(mechanism);
+        renewTask(2);
+        chooseBuffered(*this, 0, mechanism);
+        set(kInputBufferSize, 5000);
+        task->start(status);
+        tThreadUtility::sleep(2000);
+        EXPECT_TRUE(readRaw(10).empty());
+        EXPECT_EQ(takeCode(), -200361);
+        task->stop(status);
+
+        set(kOverwriteMode, kDoNotOverwrite);
+        device.restartInputs();
+        task->start(status);
+        tThreadUtility::sleep(2000);
+        const std::vector<i16> unread = readRaw(20'000);
+        EXPECT_EQ(takeCode(), mechanism == kDMA ? -200010 : -200222);
+        EXPECT_GE(unread.size(), 2 * 5000u);
+        EXPECT_EQ(unread, getScans(0, unread.size() / 2));
+        task->stop(status);
+        takeCode();
+    }
+}
+
+TEST_P(NewerInput, AbortAndRemovalEndABlockedReadAndNothingStaysHeld) {
+    for (const tWay& way : std::span(kWays).subspan(1)) {
+        for (const bool removes : {false, true}) {
+            SCOPED_TRACE(way.name + std::string(removes ? ", removed" : ", aborted"));
+            renewTask(2);
+            way.choose(*this);
+            set(kStartTriggerType, kDigitalEdge);
+            set(kSampleClockDestinations, std::vector<tName>{u"PFI7"});
+            task->start(status);
+            tStatus2 told;
+            tWorker reader([&] {
+                f64 volts[2];
+                task->read(volts, 1, kWaitForever, told);
+            });
+            tThreadUtility::sleep(50);
+            removes ? restartDevice() : task->abort(status);
+            reader.waitForEnd();
+            EXPECT_EQ(told.code, -88709);
+            EXPECT_GE(takeCode(), 0);
+
+            // Another task gets the same primitives, and the pin for another signal.
+            tStatus2 dropped;
+            task->unreserve(dropped);
+            const std::unique_ptr<tTask> ended = std::move(task);
+            renewTask(2);
+            way.choose(*this);
+            set(kStartTriggerDestinations, std::vector<tName>{u"PFI7"});
+            device.restartInputs();
+            EXPECT_EQ(readRaw(101), getScans(0, 101));
+            task->stop(status);
+            ASSERT_EQ(status.code, 0) << describe();
+        }
+    }
+}
+
+// ---- Stored calibration
+
+struct StoredCalibration : testing::Test, tInputRig {
+    StoredCalibration() : tInputRig("R754", 0) {
+        board.setInput(0, 5.0);
+        board.setInput(1, 5.0);
+    }
+    void store(u32 address, std::array<u8, 4> bytes) {
+        for (const u8 byte : bytes)
+            board.setEEPROM(address++, byte);
+        restartDevice();
+        addChannels(2);
+    }
+};
+
+TEST_F(StoredCalibration, AnOffsetMovesTheVoltsOfItsChannel) {
+    store(208, {0x3D, 0xCC, 0xCC, 0xCD});
+    const std::vector<f64> volts = read(1);
+    EXPECT_NEAR(volts.at(0), 5.00007, 5e-6);
+    EXPECT_NEAR(volts.at(1), 5.10007, 5e-6);
+}
+
+TEST_F(StoredCalibration, AGainOutOfBoundsGivesWayToTheNominalOne) {
+    store(212, {0x3A, 0x03, 0x12, 0x6F});  // 0.0005
+    const std::vector<f64> volts = read(1);
+    EXPECT_EQ(takeCode(), 200041);
+    EXPECT_NEAR(volts.at(1), 5.00007, 5e-6);
+}
+
+// ---- Hardware-timed single point
+
+struct SinglePoint : testing::Test, tInputRig {
+    SinglePoint() : tInputRig("R784", 2) {
+        setClock(100);
+        set(kSampleMode, kHardwareTimedSinglePoint);
+    }
+};
+
+TEST_F(SinglePoint, ALoopGetsOneScanForEachClock) {
+    for (const i32 mechanism : {kDMA, kProgrammedIO}) {
+        for (const i32 clockWait : {kWaitBlocking, kWaitPoll}) {
+            SCOPED_TRACE(std::to_string(mechanism) + " " + std::to_string(clockWait));
+            set(kAITransferMechanism, mechanism);
+            set(kNextSampleClockWaitMode, clockWait);
+            device.restartInputs();
+            task->start(status);
+            EXPECT_EQ(get(kReadWaitMode), clockWait);
+            const u64 begin = tPlatformClock::now();
+            for (u32 scan = 0; scan < 20; ++scan) {
+                ASSERT_EQ(readRaw(1), getScans(scan, 1)) << describe();
+                u32 late = 1;
+                task->waitForNextSampleClock(1.0, late, status);
+                ASSERT_EQ(late, 0u) << describe();
+            }
+            EXPECT_NEAR(f64(tPlatformClock::now() - begin) / kSecond, 0.2, 0.005);
+            task->stop(status);
+        }
+    }
+}
+
+TEST_F(SinglePoint, LeavesNothingInTheTaskThatComesAfterIt) {
+    set(kSinglePointValueA, 3);
+    set(kAISinglePointExtra, 1);
+    set(kAITransferMechanism, kProgrammedIO);
+    EXPECT_EQ(verify(), 0);
+    EXPECT_EQ(findBlock<tAIWFNSCSettings>()->uncheckedWaits, 10u);
+    EXPECT_EQ(findBlock<tAIImmediateTapSettings>()->counted, 1u);
+
+    set(kSampleMode, kContinuous);
+    const auto led = listBlocks(*task);
+    renewTask(2);
+    setClock(100);
+    set(kAITransferMechanism, kProgrammedIO);
+    EXPECT_EQ(led, listBlocks(*task));
+}
+
+}  // namespace
+}  // namespace nTest

@@ -1,0 +1,69 @@
+#include "support/tTaskRig.h"
+
+#include "kvdiagp/description.h"
+
+namespace nTest {
+
+const nSylRLP100::tBoardDescriptor& findSimulatedBoard(std::string_view model) {
+    for (const nSylRLP100::tBoardDescriptor* board : nAcquisition::getSimulatedBoards())
+        if (board->name.find(model) != std::string_view::npos)
+            return *board;
+    throw std::invalid_argument("no simulation of " + std::string(model));
+}
+
+tTaskRig::tTaskRig(std::string_view model) : device(findSimulatedBoard(model), status) {}
+
+tTaskRig::~tTaskRig() {
+    EXPECT_EQ(status.code, 0) << describe();
+    task.reset();
+    EXPECT_EQ(device.remove(), 0u) << "left behind";
+}
+
+std::unique_ptr<tTask> tTaskRig::makeTask() {
+    return std::make_unique<tTask>(u"", status);
+}
+
+void tTaskRig::restartDevice() {
+    EXPECT_EQ(device.remove(), 0u) << "left behind";
+    device.insert(status);
+}
+
+std::multiset<std::string> tTaskRig::listBlocks(tTask& filing) {
+    filing.verify(status);
+    std::multiset<std::string> blocks;
+    for (const nKvRt100::iPrimitiveSettings* block : filing.getFiledSettings()) {
+        tStatus2 own;
+        const auto copy =
+            nKvBroker100::takeAs<nKvRt100::iPrimitiveSettings>(block->clone(&own.code), &own.code);
+        copy->setRuntimePrimitiveID(0, own);
+        nKvBroker100::tBufferObjectWriter writer;
+        copy->writeExternal(writer, &own.code);
+        EXPECT_EQ(own.code, 0);
+        blocks.insert(typeid(*block).name() +
+                      std::string(writer.getBytes().begin(), writer.getBytes().end()));
+    }
+    return blocks;
+}
+
+void tTaskRig::pulse(u32 pfi, u32 count) {
+    for (u32 edge = 0; edge < 2 * count; ++edge) {
+        board.setLine(nSimulation::tLines::kPFI, pfi, edge % 2 == 0);
+        tThreadUtility::sleep(1);
+    }
+}
+
+std::vector<u32> tTaskRig::getReportItems() const {
+    std::vector<u32> numbers;
+    if (const auto* report =
+            nKvBroker100::castTo<const nKvDiag100::tStatus2Description>(status.getDescription()))
+        for (const nKvDiag100::tReportItem& item : report->getReportItems())
+            numbers.push_back(item.number);
+    return numbers;
+}
+
+std::string tTaskRig::describe() const {
+    const std::u16string text = task != nullptr ? task->describe(status) : u"";
+    return {text.begin(), text.end()};
+}
+
+}  // namespace nTest
