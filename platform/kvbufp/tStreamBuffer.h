@@ -88,7 +88,7 @@ class tStreamBuffer final : public iBufferWriteable, public iBufferReadable<u8>,
     u64 getReadable() const { return getReadableUpTo(watcher_ != nullptr ? confirmed_ : written_); }
     u64 getArrived() const { return getReadableUpTo(written_); }  // readable, if nothing was lost
     u32 getWakeLevel(u32 aggregates) const;
-    void confirm(std::unique_lock<std::mutex>& lock);
+    void confirm(std::unique_lock<std::mutex>& lock, bool mayLookAgain = true);
     void askForLook();
     void tell() override;
     void store(const u8* data, u64 bytes);

@@ -38,7 +38,7 @@ void tStreamBuffer::tell() {
     confirm(lock);
 }
 
-void tStreamBuffer::confirm(std::unique_lock<std::mutex>& lock) {
+void tStreamBuffer::confirm(std::unique_lock<std::mutex>& lock, bool mayLookAgain) {
     iLossWatcher* const watcher = watcher_;
     if (watcher == nullptr || confirmed_ >= written_ || phase_ == kEnded)
         return;
@@ -53,6 +53,8 @@ void tStreamBuffer::confirm(std::unique_lock<std::mutex>& lock) {
         looked_.notifyAll();
     if (run != runs_ || phase_ == kEnded || watcher_ == nullptr)
         return;
+    if (loss.code < 0 && written_ > arrived && mayLookAgain)  // what came during the look may be sound too
+        return confirm(lock, false);
 
     confirmed_ = std::max(confirmed_, loss.code >= 0 ? arrived : std::min(arrived, confirmed_ + margin));
     const bool isRecordWhole = total_ != 0 && !run_.isRecordAtEnd && confirmed_ >= total_;
