@@ -3,12 +3,14 @@
 #include "kvtaskp/attributeNames.h"
 #include "kvtaskp/experts.h"
 #include "kvtaskp/tReport.h"
+#include "kvvarorlp/boards/terminalNames.h"
 #include "kvvarorlp/values/tolerance.h"
 
 // The framework's words that every expert uses, under their short names.
 namespace nSylX100 {
 
 using namespace nKvAttributes;
+namespace nTerminal = nSylRLP100::nTerminal;
 
 using nKvBroker100::castTo;
 using nKvBroker100::iObjectWriter;

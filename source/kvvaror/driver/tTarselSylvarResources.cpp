@@ -98,10 +98,11 @@ void tTarselSylvarDriver::registerRoutables(tStatus2& status) {
                      .ao = board_->aoRoutable.get(),
                      .pll = board_->pllRoutable.get(),
                      .counters = board_->counters != nullptr ? &board_->counters->routable : nullptr};
+    using namespace nTopographies;
     const std::string_view terminalSets[] = {
-        "AI",      descriptor.aoRecord != nullptr ? "AO" : "",
-        "CTR0",    "CTR1",
-        "TRIGBUS", descriptor.aiRecord->analogTrigger != nullptr ? "ATC" : ""};
+        kSetAI,         descriptor.aoRecord != nullptr ? kSetAO : "",
+        kSetCounter0,   kSetCounter1,
+        kSetTriggerBus, descriptor.aiRecord->analogTrigger != nullptr ? kSetATC : ""};
     registrar->registerRoutables(deviceGUID_, *node_, routables, terminalSets, status);
     registrar_ = std::move(registrar);
     board_->asicRoutable->enableOutputRoutes(status);

@@ -28,8 +28,8 @@ inline constexpr tAIRangeTable kTarselRangeTable{kTarselRanges, kTarselCodes, {}
 // ---- Input sources: 256 output ground, 257 input ground, 261 calibration reference, 271 and 272 middle and
 // high calibration source, 300 + n output n, 332 the output of the channel's own number ----
 
-inline constexpr tInputSource kExternal{u"_external_channel"};
-inline constexpr tInputSource kGround{u"_aignd_vs_aignd", 257, 257};
+inline constexpr tInputSource kExternal{nTerminal::kExternalChannel};
+inline constexpr tInputSource kGround{nTerminal::kGroundChannel, 257, 257};
 inline constexpr tInputSource kReference{u"_calref_vs_aignd", 261, 257};
 inline constexpr tInputSource kMiddle{u"_calSrcMid_vs_aignd", 271, 257};
 inline constexpr tInputSource kHigh{u"_calSrcHi_vs_aignd", 272, 257};

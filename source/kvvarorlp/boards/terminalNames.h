@@ -4,7 +4,7 @@
 #include <string_view>
 
 // The names of the boards' terminals and signals, for experts, descriptors and topographies. Users spell them
-// too, in any letter case.
+// too, in any letter case. Each is zero-terminated.
 namespace nSylRLP100::nTerminal {
 
 using tText = std::u16string_view;

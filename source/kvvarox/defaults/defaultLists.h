@@ -15,25 +15,25 @@ inline constexpr auto kMechanisms = oneOf<kDMA, kInterrupts, kProgrammedIO>;
 inline constexpr auto kEdges = oneOf<kRising, kFalling>;
 inline constexpr auto kCouplings = oneOf<kCouplingAC, kCouplingDC>;
 inline constexpr auto kEdgeTriggers = oneOf<kAnalogEdge, kAnalogWindow, kDigitalEdge, kNoTrigger>;
-inline constexpr tChannelNameDefault kPFI0{u"PFI0"};
+inline constexpr tChannelNameDefault kPFI0{nTerminal::kPFI[0].data()};
 
 // ---- Timing of analog input and output ----
 
 inline constexpr tAttributeDefault kMasterTimebase[]{
-    {kMasterTimebaseSource, u"20MHzTimebase"},
+    {kMasterTimebaseSource, nTerminal::k20MHzTimebase.data()},
     {kMasterTimebaseRate, 20e6, between(0.0, 20e6)},
     {kSampleClockTimebaseDivisor, 1, oneOf<1u, 200u>},
     {kMasterTimebaseDestinations, u""},
 };
 inline constexpr tAttributeDefault kReferenceClock[]{
-    {kReferenceClockSource, u"None"},
+    {kReferenceClockSource, nTerminal::kNone.data()},
     {kReferenceClockRate, 10e6, oneOf<10e6, 20e6>},
     {kReferenceClockDestinations, u""},
 };
 inline constexpr tAttributeDefault kClocks[]{
     {kSampleClockDivisor, 20000, between(2u, 16777216u)},
     {kSampleClockTimebaseRate, 20e6, between(kSmallest, 20e6)},
-    {kSampleClockTimebaseSource, u"MasterTimebase"},
+    {kSampleClockTimebaseSource, nTerminal::kMasterTimebase.data()},
     {kSampleClockTimebaseEdge, kRising, kEdges},
     {kSampleClockActiveEdge, kRising, kEdges},
     {kSinglePointValueA, 100},
@@ -48,7 +48,7 @@ inline constexpr tAttributeDefault kStartTrigger[]{
     {kStartTriggerType, kNoTrigger, kEdgeTriggers},
     {kStartTriggerDelay, 2.0, kAnyNumber},
     {kStartTriggerDelayUnits, kInTicks, oneOf<kInSampleClockPeriods, kInSeconds, kInTicks>},
-    {kStartTriggerDigitalSource, u"PFI0"},
+    {kStartTriggerDigitalSource, nTerminal::kPFI[0].data()},
     {kStartTriggerDigitalEdge, kRising, kEdges},
     {kStartTriggerDestinations, u""},
     {kStartTriggerAnalogSource, kPFI0},
@@ -65,7 +65,7 @@ inline constexpr tAttributeDefault kStartTrigger[]{
 inline constexpr tAttributeDefault kReferenceTrigger[]{
     {kReferenceTriggerType, kNoTrigger, kEdgeTriggers},
     {kPreTriggerSamples, 2, between(2u, 16777216u)},
-    {kReferenceTriggerDigitalSource, u"PFI1"},
+    {kReferenceTriggerDigitalSource, nTerminal::kPFI[1].data()},
     {kReferenceTriggerDigitalEdge, kRising, kEdges},
     {kReferenceTriggerDestinations, u""},
     {kReferenceTriggerAnalogSource, kPFI0},
@@ -81,7 +81,7 @@ inline constexpr tAttributeDefault kReferenceTrigger[]{
 };
 inline constexpr tAttributeDefault kPauseTrigger[]{
     {kPauseTriggerType, kNoTrigger, oneOf<kAnalogLevel, kAnalogWindow, kDigitalLevel, kNoTrigger>},
-    {kPauseTriggerDigitalSource, u"PFI1"},
+    {kPauseTriggerDigitalSource, nTerminal::kPFI[1].data()},
     {kPauseTriggerDigitalLevel, kHigh, oneOf<kHigh, kLow>},
     {kPauseTriggerAnalogSource, kPFI0},
     {kPauseTriggerActiveLevel, kAboveLevel, oneOf<kAboveLevel, kBelowLevel>},
@@ -102,7 +102,7 @@ inline constexpr tAttributeDefault kSamples[]{
     {kSampleMode, kContinuous, oneOf<kFinite, kContinuous, kHardwareTimedSinglePoint>},
     {kSamplesPerChannel, 1000},
     {kSampleTimingType, kOnDemand, oneOf<kSampleClock, kOnDemand>},
-    {kSampleClockSource, u"ai/SampleClockTimebase"},
+    {kSampleClockSource, nTerminal::kAISampleClockTimebase.data()},
 };
 inline constexpr tAttributeDefault kAITimingEnd[]{
     {kSampleSignalExportAction, kExportSampleStart, oneOf<kExportSampleStart>},
@@ -279,7 +279,7 @@ inline constexpr tAttributeDefault kCounterOutputChannel[]{
     {kChannelType, kCounterOutput, oneOf<kCounterOutput>},
     {kChannelAttribute6438, u""},
     {kCOUsageType, kGenerateFrequency, oneOf<kGenerateFrequency>},
-    {kCOOutputTerminal, u"PFI14"},
+    {kCOOutputTerminal, nTerminal::kPFI[14].data()},
     {kCOLevel, kLow, oneOf<kLow>},
     {kCOFrequencyUnits, kInHertz, oneOf<kInHertz>},
     {kCOFrequency, 10e6, between(0.0, 10e6)},
@@ -294,7 +294,7 @@ inline constexpr tAttributeDefault kCounterOutputTiming[]{
 inline constexpr tAttributeDefault kCounterOutputReferenceClock[]{
     {kReferenceClockDestinations, u""},
     {kReferenceClockRate, 10e6, oneOf<10e6, 20e6>},
-    {kReferenceClockSource, u"None"},
+    {kReferenceClockSource, nTerminal::kNone.data()},
 };
 
 }  // namespace nSylX100::nDefaults

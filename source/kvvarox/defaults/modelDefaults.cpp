@@ -45,7 +45,7 @@ constexpr tRow kDigitalTriggers[]{
     {kPauseTriggerType, kNoTrigger, oneOf<kDigitalLevel, kNoTrigger>},
 };
 constexpr tRow kNewerClocks[]{
-    {kSampleClockTimebaseSource, u"20MHzTimebase"},
+    {kSampleClockTimebaseSource, nTerminal::k20MHzTimebase.data()},
     {kSampleClockDivisor, 20000, between(2u, 4294967295u)},
 };
 constexpr tRow kNewerAITriggers[]{
@@ -54,8 +54,8 @@ constexpr tRow kNewerAITriggers[]{
     {kAITimingAttribute10592, 0},
 };
 constexpr tRow kAOTerminals[]{
-    {kStartTriggerDigitalSource, u"PFI6"},
-    {kSampleClockSource, u"ao/SampleClockTimebase"},
+    {kStartTriggerDigitalSource, nTerminal::kPFI[6].data()},
+    {kSampleClockSource, nTerminal::kAOSampleClockTimebase.data()},
 };
 constexpr tRow kNoSinglePoint[]{{kSampleMode, kContinuous, oneOf<kFinite, kContinuous>}};
 
@@ -213,8 +213,9 @@ constexpr tExpertDefaultsGroup kR754CDIO{
     {kJust<kCDIODevice>, {kR754DigitalMemory}}, kOlderCDIO.timing, kOlderCDIO.channel};
 
 // In the order of tCounterOutputTerminal.
-constexpr tRow kCounterOutputTerminals[]{
-    {kCOOutputTerminal, u"PFI14"}, {kCOOutputTerminal, u"PFI8"}, {kCOOutputTerminal, u"PFI5"}};
+constexpr tRow kCounterOutputTerminals[]{{kCOOutputTerminal, nTerminal::kPFI[14].data()},
+                                         {kCOOutputTerminal, nTerminal::kPFI[8].data()},
+                                         {kCOOutputTerminal, nTerminal::kPFI[5].data()}};
 constexpr tDefaultRows kCounterOutputTimingLists[]{kCounterOutputTiming, kCounterOutputReferenceClock};
 
 // ---- The models ----

@@ -1,14 +1,11 @@
 #pragma once
 
-#include "kvvarorlp/boards/terminalNames.h"
 #include "kvvarox/routes/routeSpecifierStrategy.h"
 
 // A route expert connects one signal of the board with terminals, and owns the attributes by which the user
 // names them. The routing library chooses the path. Every route starts from the user's values; the coerced
 // ones only tell the full names.
 namespace nSylX100 {
-
-namespace nTerminal = nSylRLP100::nTerminal;
 
 // Between terminals that its owner names. Until initialize has succeeded its operations give -50004.
 class tRouteExpert {

@@ -2,7 +2,10 @@
 #include <cmath>
 
 #include "kvhostp/tWorker.h"
+#include "kvrtp/handles.h"
+#include "kvvaror/supervisors/iWaitForNextSampleClockPrimitiveSupervisor.h"
 #include "support/allocations.h"
+#include "support/tRecordingTask.h"
 #include "tTimedTask.h"
 
 namespace nTest {
@@ -155,6 +158,35 @@ TEST(Clocks, ATimeOutBecomesWholeMilliseconds) {
         const u32 milliseconds = nSylX100::convertTimeout(seconds, status);
         EXPECT_EQ(status.code < 0 ? i64{status.code} : milliseconds, expected) << seconds;
     }
+}
+
+TEST(Clocks, OnlyTheCodesOfBeingLateSetTheFlag) {
+    struct tWaiter : nSylR100::iWaitForNextSampleClockPrimitiveSupervisor {
+        void waitForNextSampleClock(tStatus2& status) override { status.code = result; }
+        i32 result = 0;
+    } waiter;
+    struct tHandingTask : tRecordingTask {
+        void controlPrimitive(const nKvRt100::tControlOperation&, nKvRt100::iControlParameterBlock*,
+                              nKvRt100::iControlParameterBlock* out, tStatus2&) override {
+            out->writeU32(handle, nullptr);
+        }
+        u32 handle = 0;
+    } task;
+    tStatus2 status;
+    nSylX100::tWaitForNextSampleClockExpert expert;
+    expert.initialize(1, &task, status);
+    u32 late = 0;
+    expert.waitForNextSampleClock(1, late, status);
+    EXPECT_EQ(std::exchange(status, {}).code, -50004);
+
+    task.handle = nKvRt100::registerHandle(&waiter, status);
+    for (const auto& [code, isLate] : {std::pair{209802, 1u}, {-50256, 0u}, {-209802, 1u}, {0, 0u}}) {
+        waiter.result = code;
+        expert.waitForNextSampleClock(1, late, status);
+        EXPECT_EQ(std::exchange(status, {}).code, code);
+        EXPECT_EQ(late, isLate) << code;
+    }
+    nKvRt100::unregisterHandle(task.handle);
 }
 
 // A scan every 10 ms.

@@ -3,6 +3,7 @@
 #include "kvroute2p/topography.h"
 #include "kvrtp/drivers.h"
 #include "kvvarox/routes/routeExperts.h"
+#include "support/tAOTask.h"
 #include "support/tDriverRig.h"
 #include "support/tRecordingTask.h"
 #include "tTimedTask.h"
@@ -93,6 +94,32 @@ TEST_P(OnBothBoards, EveryOutputLineCarriesTheSampleClockWhileItIsADestination) 
                 << i << " with " << first;
     }
     EXPECT_EQ(task->get(kSampleClockDestinations).size(), 2u);
+}
+
+TEST_P(OnBothBoards, AnalogOutputIsStartedAndExportedByRoutes) {
+    tRoutesAlone routes(device.getGUID(), {{"PFI1", "ao/StartTrigger", 2},
+                                           {"100kHzTimebase", "ao/SampleClockTimebase"},
+                                           {"ao/SampleClockTimebase", "ao/SampleClock"},
+                                           {"High", "ao/PauseTrigger", 2},
+                                           {"ao/SampleClock", "PFI8"},
+                                           {"ao/StartTrigger", "PFI9"}});
+    nSylR100::tAOTask output(device.getGUID(),
+                             {.way = nSylR100::tAOTask::kByDMA, .updates = 20, .interval = 10});
+    ASSERT_EQ(output.bringUp(), 0);
+    ASSERT_EQ(routes.commit(), 0);
+    ASSERT_EQ(output.commit(), 0);
+    ASSERT_EQ(output.writeRamp(20), 0);
+    ASSERT_EQ(output.start(), 0);
+    setLine(tLines::kPFI, 1, true);
+    tThreadUtility::sleep(5);
+    EXPECT_EQ(board.takeUpdates().size(), 0u);
+    setLine(tLines::kPFI, 1, false);
+    tThreadUtility::sleep(5);
+    const std::vector<nSimulation::tUpdate> updates = board.takeUpdates();
+    ASSERT_EQ(updates.size(), 20u);
+    EXPECT_EQ(updates[2].time - updates[1].time, 100 * kMicrosecond);
+    EXPECT_EQ(board.takePulses(tLines::kPFI, 8), 20u);
+    EXPECT_EQ(board.takePulses(tLines::kPFI, 9), 1u);
 }
 
 TEST_F(OnR784, TheFixedOutputsAreSwitchedOnByTheirRoute) {

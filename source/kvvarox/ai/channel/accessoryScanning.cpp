@@ -55,9 +55,12 @@ void tAIDigitizerSubExpert::setUpScanningMaster(tStatus2& status) {
     scanningMaster_.initialize(device_, status);
     scanningMaster_.setAdvanceOutputTerminalAttribute(kAccessoryAdvanceOutputTerminal, status);
     scanningMaster_.setAdvancePulsePolarityAttribute(kAccessoryAdvancePulsePolarity, status);
-    scanningMaster_.setCommunicationPins(0, u"AIHoldComplete", u"PFI7", u"PFI7", status);
-    scanningMaster_.setCommunicationPins(1, u"_cndxPxiTrig0", u"_cndxPxiTrig1", u"_cndxPxiTrig1", status);
-    scanningMaster_.setCommunicationPins(2, u"AIHoldComplete", u"_cndxPxiTrig1", u"_cndxPxiTrig1", status);
+    scanningMaster_.setCommunicationPins(0, nTerminal::kAIHoldComplete, nTerminal::kPFI[7],
+                                         nTerminal::kPFI[7], status);
+    scanningMaster_.setCommunicationPins(1, nTerminal::kChassisTrigger0, nTerminal::kChassisTrigger1,
+                                         nTerminal::kChassisTrigger1, status);
+    scanningMaster_.setCommunicationPins(2, nTerminal::kAIHoldComplete, nTerminal::kChassisTrigger1,
+                                         nTerminal::kChassisTrigger1, status);
 }
 
 void tAIDigitizerSubExpert::configureScanningProtocols(tStatus2& status) {

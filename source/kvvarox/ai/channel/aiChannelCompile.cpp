@@ -121,7 +121,8 @@ void tAIChannelExpert::checkThreshold(tSharedValue<u32>& threshold, tStatus2& st
 u32 tAIChannelExpert::getAutoZeroCode(tStatus2& status) {
     static constexpr i32 kOfInternalChannels[]{kNoAutoZero};
     const i32 mode = autoZero_.getUserValue();
-    if (getPhysicalChannelName() == u"_cjtemp" || getPhysicalChannelName() == u"_aignd_vs_aignd") {
+    if (getPhysicalChannelName() == nTerminal::kColdJunctionChannel ||
+        getPhysicalChannelName() == nTerminal::kGroundChannel) {
         if (autoZero_.isUserSet(status) && mode != kNoAutoZero)
             raise(status, kStatusValueOutOfRange,
                   tDiscreteRangeErrorDescription<i32>(mode, kAIAutoZeroMode, kOfInternalChannels),

@@ -83,7 +83,7 @@ bool tAITerminalSubExpert::sameTerminal(const tAITerminalSubExpert& other) const
 }
 
 tMeasurementMode tAITerminalSubExpert::measurementMode() const {
-    if (nKvTaskS100::startsWithIgnoreCase(name_.str(), u"_cjtemp"))
+    if (nKvTaskS100::startsWithIgnoreCase(name_.str(), nTerminal::kColdJunctionChannel))
         return tMeasurementMode::kColdJunction;
     switch (getMeasurementType()) {
         case kMeasureCurrent: return tMeasurementMode::kCurrent;
