@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <cstdio>
 #include <sstream>
 
 #include "acquisition/tSimulatedDevice.h"
@@ -11,6 +12,8 @@
 using nAcquisition::tTransfer;
 
 namespace {
+
+constexpr f64 kUsualRate = 10'000;
 
 template <class... Parts>
 [[noreturn]] void refuse(const Parts&... parts) {
@@ -24,7 +27,7 @@ template <class... Parts>
 struct tWishes {
     const nSylRLP100::tBoardDescriptor* board = nAcquisition::getSimulatedBoards().front();
     std::optional<f64> channels;
-    f64 rate = 10'000;
+    std::optional<f64> rate;
     f64 scans = 1000;
     tTransfer transfer = tTransfer::kDMA;
     std::string csvPath;
@@ -48,7 +51,7 @@ const nSylRLP100::tBoardDescriptor* toBoard(const tArgument& argument) {
     const auto boards = nAcquisition::getSimulatedBoards();
     const auto board = std::ranges::find(boards, argument.value, &nSylRLP100::tBoardDescriptor::name);
     if (board == boards.end())
-        refuse("there is no board \"", argument.value, "\", only PXIe-R754 and PCI-R784");
+        refuse("there is no board \"", argument.value, "\"; --help lists the boards");
     return *board;
 }
 
@@ -72,9 +75,9 @@ struct tOption {
 
 // clang-format off
 constexpr tOption kOptions[]{
-    {"--board",    "NAME", "PXIe-R754 (default) or PCI-R784",                  [](tWishes& all, const tArgument& argument) { all.board = toBoard(argument); }},
+    {"--board",    "NAME", "one of those below (default: PXIe-R754)",          [](tWishes& all, const tArgument& argument) { all.board = toBoard(argument); }},
     {"--channels", "N",    "inputs from ai0 on (default: all)",                [](tWishes& all, const tArgument& argument) { all.channels = toNumber(argument); }},
-    {"--rate",     "HZ",   "scans per second (default: 10000)",                [](tWishes& all, const tArgument& argument) { all.rate = toNumber(argument); }},
+    {"--rate",     "HZ",   "scans per second (default: 10000, or the least)",  [](tWishes& all, const tArgument& argument) { all.rate = toNumber(argument); }},
     {"--scans",    "N",    "number of scans (default: 1000)",                  [](tWishes& all, const tArgument& argument) { all.scans = toNumber(argument); }},
     {"--transfer", "WAY",  "dma (default) or interrupt",                       [](tWishes& all, const tArgument& argument) { all.transfer = toTransfer(argument); }},
     {"--csv",      "FILE", "write every sample to FILE; - is standard output", [](tWishes& all, const tArgument& argument) { all.csvPath = toPath(argument); }},
@@ -90,6 +93,20 @@ void checkCount(const tWishes& wishes, std::string_view what, f64 value, f64 min
     checkRange(wishes, what, value, minimum, maximum);
     if (value != std::floor(value))
         refuse(value, " ", what, " is no whole number");
+}
+
+std::string listBoards() {
+    std::string text = "\n  board      channels  bits  range    scans per second\n";
+    for (const nSylRLP100::tBoardDescriptor* board : nAcquisition::getSimulatedBoards()) {
+        const nAcquisition::tLimits limits = nAcquisition::getLimits(*board);
+        std::array<char, 100> line;
+        std::snprintf(line.data(), line.size(), "  %-9s  %8u  %4u  +-%-2g V   %.5g to %.0f\n",
+                      std::string(board->name).c_str(), limits.channels,
+                      board->aiRecord->converter->parameters->resolution,
+                      limits.usualRange.maximum.toDouble(), limits.minimumRate, limits.maximumRate);
+        text += line.data();
+    }
+    return text;
 }
 
 }  // namespace
@@ -115,11 +132,13 @@ tOptions parseOptions(std::span<const char* const> arguments) {
     const nAcquisition::tLimits limits = nAcquisition::getLimits(*wishes.board);
     const f64 channels = wishes.channels.value_or(limits.channels);
     checkCount(wishes, "channels", channels, 1, limits.channels);
-    checkRange(wishes, "scans per second", wishes.rate, limits.minimumRate, limits.maximumRate);
+    const f64 rate = wishes.rate.value_or(std::max(kUsualRate, limits.minimumRate));
+    checkRange(wishes, "scans per second", rate, limits.minimumRate, limits.maximumRate);
     checkCount(wishes, "scans", wishes.scans, limits.minimumScans, limits.maximumScans);
     tOptions options{.board = wishes.board, .csvPath = wishes.csvPath};
     options.request.channels = static_cast<u32>(channels);
-    options.request.rate = wishes.rate;
+    options.request.range = limits.usualRange;
+    options.request.rate = rate;
     options.request.scans = static_cast<u32>(wishes.scans);
     options.request.transfer = wishes.transfer;
     return options;
@@ -134,9 +153,10 @@ std::string getHelp() {
         line.resize(20, ' ');
         text += line + std::string(option.help) + "\n";
     }
-    return text +
+    return text + listBoards() +
            "\nSamples are signed codes. The simulated inputs count the scans, ai0 from 0 on, ai1 from 10000\n"
-           "on and so forth, so that a sample that is lost, doubled or swapped would show.\n\n"
+           "on and so forth, as far as the converter's bits reach and then round again, so that a sample\n"
+           "that is lost, doubled or swapped would show.\n\n"
            "FILE takes its place when it is complete. Ctrl-C ends the acquisition early: what has come till\n"
            "then is shown or written. The exit status is then 130, 2 when something can't be done as asked,\n"
            "and 1 when the acquisition fails.\n";

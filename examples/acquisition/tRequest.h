@@ -28,6 +28,7 @@ struct tRequest {
     std::optional<tTrigger> startTrigger = {};
     std::optional<tTrigger> referenceTrigger = {};  // the record is the scans around this edge...
     u32 preTriggerScans = 0;                        // ...so many of them before it
+    bool staysOnBoard = false;                      // ...and DMA fetches it from the FPGA when it is whole
     std::optional<tTrigger> pauseTrigger = {};      // no scans while this level lasts
 };
 

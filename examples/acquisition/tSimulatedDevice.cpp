@@ -1,7 +1,9 @@
 #include "acquisition/tSimulatedDevice.h"
 
 #include <atomic>
+#include <limits>
 
+#include "acquisition/tTaskSettings.h"
 #include "kelm/kelm.h"
 #include "kvhostp/deviceRecord.h"
 #include "kvhostp/win32.h"
@@ -17,10 +19,45 @@ struct tSimulation {
     u32 productID;
     nSimulation::tModel model;
 };
+using namespace nSylRLP100::nProductID;
+using enum nSimulation::tModel;
+// clang-format off
 constexpr tSimulation kSimulations[]{
-    {nSylRLP100::nProductID::kPXIe_R754, nSimulation::tModel::kR754},
-    {nSylRLP100::nProductID::kPCI_R784, nSimulation::tModel::kR784},
+    {kPXIe_R754, kR754}, {kPCI_R784, kR784},
+    {kPCI_R740,  kR740}, {kPCI_R741, kR741},
+    {kPCI_R745,  kR745}, {kPXI_R745, kR745},
+    {kPCI_R750,  kR750}, {kPXI_R750, kR750},
+    {kPCI_R752,  kR752}, {kPXI_R752, kR752},
+    {kPCI_R753,  kR753}, {kPXI_R753, kR753},
+    {kPCI_R762,  kR762}, {kPXI_R762, kR762},
+    {kPCI_R763,  kR763}, {kPXI_R763, kR763},
+    {kPCI_R773,  kR773}, {kPXI_R773, kR773},
 };
+// clang-format on
+
+// What differs between the generations.
+struct tGeneration {
+    const char *driver, *initializer, *client;
+    f64 overrange;  // how far a range reaches beyond its name
+};
+constexpr tGeneration kOlderGeneration{"nSylR100::tDriver", "nSylR100::tDriverInitializer",
+                                       "nSylR100::tDriverClient", 1.0};
+constexpr tGeneration kNewerGeneration{"nSylR100::tTarselSylvarDriver",
+                                       "nSylR100::tTarselSylvarDriverInitializer",
+                                       "nSylR100::tTarselSylvarDriverClient", 1.01};
+
+const tGeneration& getGeneration(const nSylRLP100::tBoardDescriptor& descriptor) {
+    return descriptor.generationTag == nSylRLP100::tGenerationTag::kQRT ? kOlderGeneration : kNewerGeneration;
+}
+
+u32 countUnusedBits(const nSylRLP100::tBoardDescriptor& descriptor) {
+    return std::numeric_limits<u16>::digits - descriptor.aiRecord->converter->parameters->resolution;
+}
+
+// What the inputs count, in the upper bits of a sample.
+i16 getLeftJustified(u32 unusedBits, u32 channel, u64 scan) {
+    return static_cast<i16>(tSimulatedDevice::getExpectedSample(channel, scan) << unusedBits);
+}
 
 std::unique_ptr<nSimulation::tBoard> createBoard(u32 productID) {
     const auto* simulation = std::ranges::find(kSimulations, productID, &tSimulation::productID);
@@ -77,6 +114,7 @@ std::span<const nSylRLP100::tBoardDescriptor* const> getSimulatedBoards() {
 
 tSimulatedDevice::tSimulatedDevice(const nSylRLP100::tBoardDescriptor& descriptor, tStatus2& status)
     : descriptor_(descriptor),
+      images_(tImageFolder::provide(descriptor)),
       id_(makeDeviceID()),
       guid_(std::array<u32, 4>{descriptor.productID, 0, 0, id_}),
       name_(fileInStore(descriptor, guid_, status)),
@@ -87,15 +125,20 @@ tSimulatedDevice::tSimulatedDevice(const nSylRLP100::tBoardDescriptor& descripto
 
 void tSimulatedDevice::insert(tStatus2& status) {
     isPresent_ = true;
-    nKvHostSim::addDevice({.id = id_, .productID = descriptor_.productID, .board = board_.get()},
+    board_->coldStart();
+    nKvHostSim::addDevice({.id = id_,
+                           .productID = descriptor_.productID,
+                           .board = board_.get(),
+                           .dmaChannels = descriptor_.busRecord->dmaChannelCount},
                           &status.code);
     nKvHostSim::startDevice(id_, &status.code);
+    const tGeneration& generation = getGeneration(descriptor_);
     nKvRt120::tDriverBroker::startDevice({.guid = guid_,
                                           .deviceID = id_,
                                           .hostName = "",
-                                          .driverClassName = "nSylR100::tTarselSylvarDriver",
-                                          .initializerClassName = "nSylR100::tTarselSylvarDriverInitializer",
-                                          .clientClassName = "nSylR100::tTarselSylvarDriverClient"},
+                                          .driverClassName = generation.driver,
+                                          .initializerClassName = generation.initializer,
+                                          .clientClassName = generation.client},
                                          status);
 }
 
@@ -113,15 +156,27 @@ u32 tSimulatedDevice::remove() {
     return nKvHostSim::removeDevice(id_);
 }
 
+i16 tSimulatedDevice::getExpectedSample(const nSylRLP100::tBoardDescriptor& descriptor, u32 channel,
+                                        u64 scan) {
+    const u32 unusedBits = countUnusedBits(descriptor);
+    const i16 sample = getLeftJustified(unusedBits, channel, scan);
+    return descriptor.aiRecord->fifo->isLeftJustified ? sample : static_cast<i16>(sample >> unusedBits);
+}
+
+void tSimulatedDevice::restartInputs() {
+    restartInputs(getLimits(descriptor_).usualRange);
+}
+
 void tSimulatedDevice::restartInputs(const nSylRLP100::tScaledRange& range) {
     const f64 voltsPerCode =
-        2 * range.maximum.toDouble() * 1.01 / 65536;  // a range reaches a little beyond its name
+        range.maximum.toDouble() * getGeneration(descriptor_).overrange / -std::numeric_limits<i16>::min();
+    const u32 unusedBits = countUnusedBits(descriptor_);
     scans_ = 0;
     for (u32 channel = 0; channel < descriptor_.aiRecord->channelCount; ++channel) {
         board_->setInput(channel, [=, this, scan = u64{0}](u64) mutable {
             if (channel == 0)
                 scans_ = scan + 1;
-            return voltsPerCode * getExpectedSample(channel, scan++);
+            return voltsPerCode * getLeftJustified(unusedBits, channel, scan++);
         });
     }
 }

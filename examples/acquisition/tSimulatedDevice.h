@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "acquisition/tImageFolder.h"
 #include "kvbrokerp/broker.h"
 #include "kvdiagp/status.h"
 #include "kvvarorlp/boards/boardDescriptor.h"
@@ -23,7 +24,7 @@ class tLoadedModule {
     void* const module_;
 };
 
-// The boards that there are simulations of, the usual one first.
+// The boards that there are simulations of: the usual one first, the newer ones before the older.
 std::span<const nSylRLP100::tBoardDescriptor* const> getSimulatedBoards();
 
 // A simulated board in the device tree, with the driver that the framework starts for it. Its inputs count
@@ -35,23 +36,26 @@ class tSimulatedDevice {
 
     // Ends every task on the device, its driver and the device. Answers how many things nobody gave back.
     u32 remove();
-    // The same board again, after it has been removed.
+    // The same board again, after it has been removed. An older one has forgotten its FPGA images.
     void insert(tStatus2& status);
 
     // The next scan is number 0 again. The inputs count in codes of the range in which they are read.
-    void restartInputs(const nSylRLP100::tScaledRange& range = nSylRLP100::k10V);
+    void restartInputs(const nSylRLP100::tScaledRange& range);
+    void restartInputs();                        // the board's usual range
     u64 getScanCount() const { return scans_; }  // how many the inputs have counted
+    // Of a converter with 16 bits; one with fewer goes round sooner.
     static i16 getExpectedSample(u32 channel, u64 scan) { return static_cast<i16>(10'000 * channel + scan); }
+    static i16 getExpectedSample(const nSylRLP100::tBoardDescriptor& descriptor, u32 channel, u64 scan);
 
     const nSylRLP100::tBoardDescriptor& getDescriptor() const { return descriptor_; }
     const nKvBroker100::tGUID& getGUID() const { return guid_; }
-    const std::string& getName() const {
-        return name_;
-    }  // "Dev1"; the store keeps it while the board is away
+    // "Dev1"; the store keeps it while the board is away.
+    const std::string& getName() const { return name_; }
     nSimulation::tBoard& getBoard() { return *board_; }
 
   private:
     const nSylRLP100::tBoardDescriptor& descriptor_;
+    const std::shared_ptr<tImageFolder> images_;
     const u32 id_;
     const nKvBroker100::tGUID guid_;
     const std::string name_;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "kvvarop/ai/tBaseAIDeviceFIFO.h"
 #include "kvvarorlp/statusHelpers.h"
 
 namespace nAcquisition {
@@ -23,11 +24,15 @@ nSylR100::tTriggerSetting toEdge(const tTrigger& line) {
 tLimits getLimits(const nSylRLP100::tBoardDescriptor& board) {
     const nSylRLP100::tAIRecord& input = *board.aiRecord;
     const nSylRLP100::tAIConverterParameters& converter = *input.converter->parameters;
+    const auto ranges = input.converter->frontEnd->ranges->supportedRanges;
+    const bool has10V = std::ranges::count(ranges, &nSylRLP100::k10V) != 0;
     return {.channels = input.channelCount,
-            .minimumRate = board.timingRecord->rate / converter.maximumDivisor,
+            .minimumRate = board.timingRecord->rate /
+                           std::min(converter.maximumDivisor, input.timing->sampleClockDivisor.maximum),
             .maximumRate = board.timingRecord->rate / converter.minimumDivisor,
             .minimumScans = input.timing->postTriggerCount.minimum,
-            .maximumScans = input.timing->postTriggerCount.maximum - converter.scanCountOffset};
+            .maximumScans = input.timing->postTriggerCount.maximum - converter.scanCountOffset,
+            .usualRange = has10V ? nSylRLP100::k10V : *ranges.front()};
 }
 
 tTaskSettings::tTaskSettings(const nSylRLP100::tBoardDescriptor& board, const nKvBroker100::tGUID& device,
@@ -85,11 +90,15 @@ void tTaskSettings::setTiming(tStatus2& status) {
         setLength(status);
 }
 
-// A record has two scans at least. Each read starts one and drops the second.
+// Each read starts a record and wants its first scan. A record has two scans at least, and a converter that
+// lags gives a scan only for so many more: these are dropped, then or with the next read.
 void tTaskSettings::setScanOnDemand() {
+    const u32 lag = board_.aiRecord->converter->parameters->scanCountOffset;
     timing_.retriggerable = 1;
-    timing_.scanCount = 2 + board_.aiRecord->converter->parameters->scanCountOffset;
-    immediateTap_.skipping = immediateTap_.skipAfterFirst = immediateTap_.skipAfterLater = 1;
+    timing_.scanCount = 1 + std::max(lag, 1u);
+    immediateTap_.skipping = 1;
+    immediateTap_.skipBeforeLater = lag;
+    immediateTap_.skipAfterFirst = immediateTap_.skipAfterLater = lag == 0;
 }
 
 void tTaskSettings::setLength(tStatus2& status) {
@@ -114,26 +123,37 @@ void tTaskSettings::setTriggers(tStatus2& status) {
             raise(status, kStatusValueOutOfRange);
         timing_.recordReference = toEdge(*request_.referenceTrigger);
     }
+    if (request_.staysOnBoard && !request_.referenceTrigger)
+        raise(status, kStatusConditionNeedsReferenceTrigger);
+    if (request_.staysOnBoard && (!isByDMA() || board_.aiRecord->fifo->inputWindow == nullptr))
+        raise(status, kStatusValueOutOfRange);
     if (request_.pauseTrigger)
         timing_.pauseTrigger = {.source = getSource(*request_.pauseTrigger),
                                 .polarity = request_.pauseTrigger->isInverted};
     subsystem_.acceptsStart = !request_.startTrigger;
 }
 
-// By interrupts a fast acquisition moves half a FIFO at a time; nobody should wait so long for a slow one.
 void tTaskSettings::setFIFO() {
+    using tFIFO = nSylP100::tBaseAIDeviceFIFO;
+    fifo_.fifoMode = isByDMA() ? tFIFO::kByDMA : isOnDemand() ? tFIFO::kByReading : tFIFO::kByInterrupt;
+    fifo_.dualLevel = isByDMA() && board_.aiRecord->hasProgrammableThreshold;
+    if (request_.staysOnBoard)
+        fifo_.requestCondition = tFIFO::kHeld;
+    setInterruptBlocks();
+}
+
+// A fast acquisition moves many samples at a time; nobody should wait so long for a slow one.
+void tTaskSettings::setInterruptBlocks() {
     constexpr f64 kSlow = 1000;
     const nSylRLP100::tAIFIFORecord& memory = *board_.aiRecord->fifo;
-    fifo_.fifoMode = isByDMA() ? 2 : isOnDemand() ? 0 : 1;
-    fifo_.dualLevel = isByDMA() && board_.aiRecord->hasProgrammableThreshold;
-    const u32 samplesPerWord = memory.wordSizeInBytes / memory.sampleSizeInBytes;
-    fifo_.transferBlockSize = samplesPerWord;
-    const u32 halfInSamples = memory.sizeInBytes / 2 / memory.sampleSizeInBytes;
+    const nSylRLP100::tFPGAWindow* const fpga = memory.inputWindow;
+    const u32 few = fpga != nullptr ? fpga->blockSizeInBytes : memory.wordSizeInBytes;
+    const u32 many = fpga != nullptr ? fpga->halfLevelInBytes : memory.sizeInBytes / 2 / few * few;
+    fifo_.transferBlockSize = few / memory.sampleSizeInBytes;
     if (request_.transfer == tTransfer::kInterrupt && request_.rate > kSlow &&
-        u64{getBufferSize()} * request_.channels >= halfInSamples) {
-        fifo_.requestCondition = 1;
-        fifo_.thresholdSelect = 1;
-        fifo_.transferBlockSize = halfInSamples / samplesPerWord * samplesPerWord;
+        u64{getBufferSize()} * request_.channels * memory.sampleSizeInBytes >= many) {
+        fifo_.requestCondition = fifo_.thresholdSelect = nSylP100::tBaseAIDeviceFIFO::kHalfFull;
+        fifo_.transferBlockSize = many / memory.sampleSizeInBytes;
     }
 }
 
@@ -157,6 +177,7 @@ void tTaskSettings::setStream(tStatus2& status) {
     stream_.setPreReferenceTriggerSampleAggregates(timing_.preTriggerScans, status);
     stream_.setTotalSampleAggregatesToAcquire(request_.scans, status);
     stream_.setSampleAggregatesPerSecond(getRate(), status);
+    stream_.setIsEventMessagingEnabled(!request_.staysOnBoard, status);
     interruptTap_.bufferSupervisorID = kBuffer;
     interruptTap_.fifoSupervisorID = kFIFO;
 }
@@ -165,7 +186,7 @@ void tTaskSettings::setDMA(tStatus2& status) {
     const nSylRLP100::tAIFIFORecord& memory = *board_.aiRecord->fifo;
     const u32 scanSize = stream_.getSampleAggregateSizeInBytes();
     nKvBufD100::tDMAConfigParamBlock configuration;
-    configuration.setEnumerated(0x10001, 0x10005, status);
+    configuration.setEnumerated(0x10001, memory.inputWindow != nullptr ? 0x10004 : 0x10005, status);
     configuration.set(nKvBufD100::kDMABytesPerTransfer, memory.wordSizeInBytes, status);
     configuration.set(3, 4, status);
     configuration.set(nKvBufD100::kDMABytesPerCount, scanSize, status);
@@ -173,7 +194,7 @@ void tTaskSettings::setDMA(tStatus2& status) {
     dmaChannel_.setDMAConfiguration(configuration, status);
 
     // The tap tells the end of a record whose begin only the reference trigger decides.
-    const bool hasTotal = request_.scans != 0 && !request_.referenceTrigger;
+    const bool hasTotal = request_.scans != 0 && (!request_.referenceTrigger || request_.staysOnBoard);
     coordinator_.setKernelModeStreamPrimitiveID(kBuffer, status);
     coordinator_.setDMATapPrimitiveID(kDMAChannel, status);
     coordinator_.setDeviceGUID(device_, status);
@@ -185,7 +206,9 @@ void tTaskSettings::setDMA(tStatus2& status) {
     dmaTap_.fifoSupervisorID = kFIFO;
     dmaTap_.dmaChannelSupervisorID = kDMAChannel;
     dmaTap_.transferCoordinatorSupervisorID = kCoordinator;
-    dmaTap_.readsRemainder = request_.scans != 0 && memory.wordSizeInBytes > memory.sampleSizeInBytes;
+    dmaTap_.readsRemainder =
+        request_.scans != 0 && memory.wordSizeInBytes > memory.sampleSizeInBytes && !request_.staysOnBoard;
+    dmaTap_.streamFlag = request_.staysOnBoard;
 }
 
 void tTaskSettings::file(nKvRt100::iRuntimeSpecificationChangeList& list, tStatus2& status) {

@@ -30,6 +30,7 @@ struct tLimits {
     u32 channels;
     f64 minimumRate, maximumRate;
     u32 minimumScans, maximumScans;
+    nSylRLP100::tScaledRange usualRange;  // 10 V where there is that one
 };
 tLimits getLimits(const nSylRLP100::tBoardDescriptor& board);
 
@@ -54,6 +55,7 @@ class tTaskSettings {
     void setLength(tStatus2& status);
     void setTriggers(tStatus2& status);
     void setFIFO();
+    void setInterruptBlocks();
     void setStream(tStatus2& status);
     void setDMA(tStatus2& status);
 

@@ -140,8 +140,9 @@ void tDMATransferCoordinator::setLossWatcher(nKvBufR100::iLossWatcher* watcher, 
 }
 
 // A unit that reaches beyond the total is cut. DMA never gets the room for the samples behind the last whole
-// unit: those come when nobody can wait for a reader any more.
+// block: those come when nobody can wait for a reader any more.
 u32 tDMATransferCoordinator::put(const u8* data, u32 bytes) {
+    constexpr u64 kLargestBlock = 32;  // bytes that a board's FIFO gives to DMA only together
     const std::lock_guard lock(mutex_);
     const u32 offered = bytes - bytes % unit_;
     if (!isMoving_ || isOutput_ || offered == 0)
@@ -150,8 +151,8 @@ u32 tDMATransferCoordinator::put(const u8* data, u32 bytes) {
         return transfer_.isRestDropped ? offered : 0;
     const u64 left = transfer_.total != 0 ? transfer_.total - moved_ : offered;
     const u32 wanted = static_cast<u32>(std::min<u64>(offered, left));
-    const u32 rest = static_cast<u32>(transfer_.total % unit_);
-    const u32 needed = wanted < left ? wanted + rest : wanted;
+    const u32 rest = static_cast<u32>(std::min(transfer_.total % kLargestBlock, left - wanted));
+    const u32 needed = wanted + rest;
     const u32 room = buffer_->getRoomFor(needed);
     if (room < needed) {
         const u32 free = room - std::min(room, rest);

@@ -25,14 +25,15 @@ void nKvHostSim::setRootFolder(std::string_view folder) {
 }
 
 std::string toHostPath(std::string_view path) {
+    tRoot& root = tRoot::get();
+    const std::lock_guard lock(root.lock);
+    return toHostPath(path, root.folder);
+}
+
+std::string toHostPath(std::string_view path, std::string_view rootFolder) {
     if (path.size() >= 2 && path[1] == ':')
         path.remove_prefix(2);
-    std::string result;
-    {
-        tRoot& root = tRoot::get();
-        const std::lock_guard lock(root.lock);
-        result = root.folder;
-    }
+    std::string result(rootFolder);
     while (!path.empty()) {
         const std::size_t length = std::min(path.find_first_of("\\/"), path.size());
         const std::string_view component = path.substr(0, length);

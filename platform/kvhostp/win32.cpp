@@ -57,6 +57,11 @@ void forgetModule(const void* module) {
     std::erase_if(libraries.modules, [&](const auto& candidate) { return candidate.get() == module; });
 }
 
+// A library is no file, and stays when the root folder changes.
+std::string toLibraryKey(std::string_view path) {
+    return toHostPath(path, {});
+}
+
 }  // namespace
 
 void* loadModule(const tModuleImage& image) {
@@ -114,19 +119,19 @@ void nKvHostSim::installLibrary(const char* path, std::map<std::string, void*> e
     tLibraries& libraries = tLibraries::get();
     const std::lock_guard lock(libraries.lock);
     libraries.all.push_back(std::make_unique<tLibrary>(std::move(entries)));
-    libraries.installed[toHostPath(path)] = libraries.all.back().get();
+    libraries.installed[toLibraryKey(path)] = libraries.all.back().get();
 }
 
 void nKvHostSim::removeLibrary(const char* path) {
     tLibraries& libraries = tLibraries::get();
     const std::lock_guard lock(libraries.lock);
-    libraries.installed.erase(toHostPath(path));
+    libraries.installed.erase(toLibraryKey(path));
 }
 
 void* LoadLibraryA(const char* path) {
     tLibraries& libraries = tLibraries::get();
     const std::lock_guard lock(libraries.lock);
-    const auto found = libraries.installed.find(toHostPath(path));
+    const auto found = libraries.installed.find(toLibraryKey(path));
     if (found != libraries.installed.end())
         return found->second;
     lastError = kErrorModuleNotFound;

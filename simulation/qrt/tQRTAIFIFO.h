@@ -52,7 +52,10 @@ class tQRTAIFIFO {
     template <class F>
     void transfer(F&& give) {  // give(data, bytes) answers the bytes taken
         while (count_ > 0) {
-            const u32 run = std::min(count_, size_ - read_), gone = give(&samples_[read_], 2 * run) / 2;
+            const u32 toEnd = size_ - read_;
+            const u16 acrossEnd[]{samples_[read_], samples_[0]};  // a word need not begin at an even place
+            const u32 run = std::min(count_, toEnd == 1 ? 2 : toEnd & ~1u);
+            const u32 gone = give(toEnd == 1 ? acrossEnd : &samples_[read_], 2 * run) / 2;
             drop(gone);
             if (gone < run)
                 return;

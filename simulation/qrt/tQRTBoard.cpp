@@ -39,6 +39,13 @@ constexpr u32 toNewerCounterMode(u32 mode) {
            bits(mode, 4, 1) << 8;
 }
 
+// The variants share one list of registers, and a reset stores to all of it.
+constexpr bool isResetOfAnyVariant(u32 key, u32 value) {
+    constexpr u32 kCleared[]{r8(0x05),  r16(0x1A), r16(0x20), r16(0x22),
+                             r16(0x44), r16(0x46), r32(0x88), r32(0x90)};
+    return key == r32(0x84) ? value == 8 : value == 0 && std::ranges::count(kCleared, key) != 0;
+}
+
 }  // namespace
 
 template class tTimedBoard<tQRTParts>;
@@ -141,7 +148,8 @@ bool tQRTBoard::writeBoard(u32 key, u32 value) {
     if (const auto address = findChipAddress(key, chipAddress_))
         return writeChip(*address, value);
     return writeOwn(key, value) || inputFIFO_.write(key, value) || outputs_.write(key, value) ||
-           correlatedIO_.write(key, value, now_) || frontEnd_.write(key, value) || loader_.write(key, value);
+           correlatedIO_.write(key, value, now_) || frontEnd_.write(key, value) ||
+           loader_.write(key, value) || isResetOfAnyVariant(key, value);
 }
 
 bool tQRTBoard::writeOwn(u32 key, u32 value) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <utility>
 
 #include "kvvarop/tDeadline.h"
 
@@ -12,13 +13,21 @@ class tSettleTime {
     void note(u32 microseconds) { pending_ = std::max(pending_, microseconds); }
 
     void wait(nKvDiag100::tStatus2& status) {
-        if (pending_ == 0)
-            return;
-        tTimeLimit limit;
-        limit.arm(pending_, kMicroseconds, &status.code);
-        limit.start(&status.code);
-        if (limit.waitUntilExpired(&status.code))
+        if (pending_ != 0 && waitFor(pending_, status))
             pending_ = 0;
+    }
+    // By the precise timebase, keeping the processor.
+    void waitPrecisely(nKvDiag100::tStatus2& status) {
+        if (status.code >= 0)
+            tTimerTimeWasterSpin().sleep(std::exchange(pending_, 0) *
+                                         tTimerUtility::conversionTable[kMicroseconds][kNanoseconds]);
+    }
+
+    static bool waitFor(u32 microseconds, nKvDiag100::tStatus2& status) {
+        tTimeLimit limit;
+        limit.arm(microseconds, kMicroseconds, &status.code);
+        limit.start(&status.code);
+        return limit.waitUntilExpired(&status.code);
     }
 
   private:

@@ -1,6 +1,8 @@
+#include "kvvaror/driver/tDriver.h"
 #include "kvvaror/driver/tTarselSylvarDriver.h"
 #include "kvvaror/eeprom/tBaseEEPROMSupervisor.h"
 #include "kvvaror/pools/tVaro_GUIDIdentifier.h"
+#include "kvvaror/routables/tRoutableRegistrar.h"
 #include "kvvaror/routables/tTarselRoutableRegistrar.h"
 #include "kvvaror/supervisors/signalSupervisors.h"
 #include "kvvaror/supervisors/tBaseAIImmediateTapSupervisor.h"
@@ -19,8 +21,12 @@ tClassRows registerDriverClasses() {
         KV_CLASS(nSylR100::tTarselLineFilterSupervisor),
         KV_CLASS(nSylR100::tQRTEEPROMSupervisor),
         KV_CLASS(nSylR100::tAIImmediateTapSupervisor),
+        KV_ABSTRACT_CLASS(nSylR100::iRoutableRegistrar),
+        KV_CLASS(nSylR100::tDriver),
         KV_CLASS(nSylR100::tBaseAIImmediateTapSupervisor<nKvVaroP::tBaseAIImmediateDMATap>),
         KV_CLASS(nSylR100::tBaseAIImmediateTapSupervisor<nKvVaroP::tBaseAIImmediateTap>),
+        KV_CLASS(nSylR100::tPCIRoutableRegistrar),
+        KV_CLASS(nSylR100::tPXIRoutableRegistrar),
         KV_CLASS(nSylR100::tBaseAnalogTriggerSupervisor),
         KV_CLASS(nSylR100::tVaro_GUIDIdentifier),
     });

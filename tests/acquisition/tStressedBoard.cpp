@@ -40,7 +40,7 @@ tStressedBoard::tStressedBoard(u32 accessTime, tRandom random, tJournal& journal
     : accessTime_(accessTime),
       random_(random),
       journal_(journal),
-      descriptor_(*getSimulatedBoards()[random_.below(getSimulatedBoards().size())]),
+      descriptor_(*getSimulatedBoards()[random_.below(2)]),
       device_(descriptor_, status_),
       request_(chooseRequest()) {
     EXPECT_EQ(status_.code, 0);

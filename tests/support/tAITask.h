@@ -143,7 +143,7 @@ class tAITask {
             list->addPrimitive(block, className, {}, status);
         };
         const auto addOwn = [&](tID id, auto& block, std::string_view name, std::string_view className) {
-            block.primitiveId = {tAIDevice::kGUID, name, 0};
+            block.primitiveId = {device, name, 0};
             add(id, block, className);
         };
         addOwn(kSubsystem, subsystem, "AISubsystem", "nSylR100::tBaseAISubsystemSupervisor");
@@ -168,7 +168,7 @@ class tAITask {
             add(kBuffer, buffer, buffer.getSupervisorClassName());
         }
         if (way == kByDMA) {
-            channel.setDeviceGUID(tAIDevice::kGUID, status);
+            channel.setDeviceGUID(device, status);
             add(kChannel, channel, channel.getSupervisorClassName());
             add(kCoordinator, coordinator, coordinator.getSupervisorClassName());
         }
@@ -249,6 +249,7 @@ class tAITask {
     }
 
     const tWay way;
+    nKvBroker100::tGUID device = tAIDevice::kGUID;
     u32 channels = 0, scans = 0;
     bool hasClockWait = false, hasTimedLoop = false;
     u32 next = 0;  // sample of the ramp

@@ -15,9 +15,6 @@ class iAIDataPath {
     virtual void selectDMAChannel(u32 channel, nKvDiag100::tStatus2& status) = 0;
     // Returns when the last conversion of a record has reached the FIFO; after some milliseconds in any case.
     virtual void awaitLastConversion() = 0;
-    // Lets DMA take the last words of a record, which do not fill the FIFO to the level at which it asks for
-    // DMA.
-    virtual void releaseLastWords(nKvDiag100::tStatus2& status) = 0;
 };
 
 }  // namespace nSylP100

@@ -22,12 +22,21 @@ struct tAITimingFields {
     Field holdConversions, holdSamples;
 };
 
+// What one chip does or wants otherwise than the other.
+struct tAITimingHabits {
+    u32 siSourceOfOverride;
+    bool checksEveryChoice;  // else the sources of conversions and scans and two options go as given
+    bool holdsEveryExternalConversion;  // also without a sample clock
+    bool keepsScanStart;                // an uncommit leaves its source, the clock override and the SI option
+    bool knowsEarlyStops;               // else every finite record that is cut off gets its warning
+};
+
 // The AI timing engine of both generations: the settings become register fields, and the counters are loaded,
 // armed and started. The chips have the same block with its registers in other places. A chip gives
-//     kFields, kTranslators, kSISourceOfOverride,
+//     kFields, kTranslators, kHabits,
 //     kConfiguration      the registers of a commit, in the order in which they are stored,
 //     kSelections         those of them that an uncommit puts back at once,
-//     kSCLoadA, kSCLoadB  the scan counts,
+//     kSCLoadA, kSCLoadB  the fields of the scan counts,
 // and the operations of tTarselHelper.
 template <class Chip>
 class tAITimingEngine : public tBaseAITimingControllerPrimitive {
@@ -49,21 +58,28 @@ class tAITimingEngine : public tBaseAITimingControllerPrimitive {
     using tSourceFields = typename tAITimingFields<tField>::tSource;
     static constexpr const auto& kFields = Chip::kFields;
     static constexpr const tAITimingTranslators& kTranslators = Chip::kTranslators;
+    static constexpr tAITimingHabits kHabits = Chip::kHabits;
     static constexpr u32 kConvertByCommand = 32;
     static constexpr u32 kScanStopByCommand = 32;
 
     void set(const tField& field, u32 value, nKvDiag100::tStatus2& status) {
         chip_.getMap().setField(field, value, &status);
     }
+    static u32 check(const tTranslator& translator, u32 choice, nKvDiag100::tStatus2& status) {
+        return kHabits.checksEveryChoice ? translator(choice, status) : choice;
+    }
+    bool mayStopEarly() const override { return kHabits.knowsEarlyStops && settings_.earlyStopExpected != 0; }
     void select(const tSourceFields& fields, const tSourceGroup& group, nKvDiag100::tStatus2& status);
     void setConvert(nKvDiag100::tStatus2& status);
     void setScans(nKvDiag100::tStatus2& status);
     void setRecord(nKvDiag100::tStatus2& status);
     void setCounts(nKvDiag100::tStatus2& status);
     void setHoldBits(bool holdsConversions, bool holdsSamples, nKvDiag100::tStatus2& status);
+    void hold(nKvDiag100::tStatus2& status);
     void releaseScans(nKvDiag100::tStatus2& status);
     void releaseRecord(u32 referenceCode, nKvDiag100::tStatus2& status);
     void programHardware(nKvDiag100::tStatus2& status);
+    void loadCounters(nKvDiag100::tStatus2& status);
 
     bool isContinuous() const { return !settings_.isFinite(); }
     bool hasReferenceTrigger() const { return settings_.isFinite() && settings_.preTriggerScans != 0; }
@@ -76,9 +92,7 @@ tAITimingEngine<Chip>::tAITimingEngine(Chip chip, tSources sources, u32 scanCoun
                                        nKvDiag100::tStatus2& status)
     : tBaseAITimingControllerPrimitive(*chip.getMap().getBus(), std::move(sources), scanCountOffset, status),
       chip_(chip) {
-    const typename Chip::tConfiguration configuration(chip_.getMap(), status);
-    setHoldBits(true, true, status);
-    chip_.getMap().flush(kFields.holdSamples.id, &status);
+    hold(status);
 }
 
 template <class Chip>
@@ -107,7 +121,8 @@ void tAITimingEngine<Chip>::setConvert(nKvDiag100::tStatus2& status) {
     if (settings_.timingMode < kOnDemand)
         return;
     set(kFields.convertSource,
-        convert.source == kConvertByCommand ? 0 : kTranslators.convertSource(convert.source, status), status);
+        convert.source == kConvertByCommand ? 0 : check(kTranslators.convertSource, convert.source, status),
+        status);
     set(kFields.convertPolarity, convert.polarity != 0, status);
 }
 
@@ -119,7 +134,7 @@ void tAITimingEngine<Chip>::setScans(nKvDiag100::tStatus2& status) {
         return;
     }
     tSourceGroup start = settings_.scanStart;
-    start.source = kTranslators.scanStart(start.source, status);
+    start.source = check(kTranslators.scanStart, start.source, status);
     if (settings_.internalConvert == 0 && !settings_.startsAtOnce() && settings_.convert.source != 0)
         start.option2 = 0;
     tSourceGroup stop = settings_.scanStop;
@@ -128,18 +143,19 @@ void tAITimingEngine<Chip>::setScans(nKvDiag100::tStatus2& status) {
     select(kFields.scanStart, start, status);
     select(kFields.scanStop, stop, status);
     set(kFields.startImmediate, settings_.startsAtOnce(), status);
-    set(kFields.siClockOverride, kTranslators.siClockOverride(settings_.siClockOverride, status), status);
+    set(kFields.siClockOverride, check(kTranslators.siClockOverride, settings_.siClockOverride, status),
+        status);
     set(kFields.pauseSource, kTranslators.pauseTrigger(settings_.pauseTrigger.source, status), status);
     set(kFields.pausePolarity, settings_.pauseTrigger.polarity, status);
 }
 
 template <class Chip>
 void tAITimingEngine<Chip>::setRecord(nKvDiag100::tStatus2& status) {
-    set(kFields.siOption, kTranslators.siOption(settings_.siOption, status), status);
+    set(kFields.siOption, check(kTranslators.siOption, settings_.siOption, status), status);
     const u32 siSource = kTranslators.siTimebase(settings_.siTimebase.source, status);
     if (settings_.timingMode < kSampleClocked) {
         releaseRecord(kTranslators.recordReference(settings_.recordReference.source, status), status);
-        set(kFields.siSource, settings_.siClockOverride != 0 ? Chip::kSISourceOfOverride : siSource, status);
+        set(kFields.siSource, settings_.siClockOverride != 0 ? kHabits.siSourceOfOverride : siSource, status);
         set(kFields.siPolarity, 0, status);
         set(kFields.recordStartOption1, 0, status);
         set(kFields.recordStartOption2, 0, status);
@@ -163,11 +179,11 @@ void tAITimingEngine<Chip>::setCounts(nKvDiag100::tStatus2& status) {
         tSourceGroup reference = settings_.recordReference;
         reference.source = kTranslators.recordReference(reference.source, status);
         select(kFields.recordReference, reference, status);
-        chip_.getMap().setRegister(Chip::kSCLoadB, settings_.preTriggerScans - 1, &status);
+        set(Chip::kSCLoadB, settings_.preTriggerScans - 1, status);
     }
     set(kFields.scInitialLoad, hasReferenceTrigger(), status);
     set(kFields.scReloadMode, hasReferenceTrigger(), status);
-    chip_.getMap().setRegister(Chip::kSCLoadA, settings_.scanCount - 1, &status);
+    set(Chip::kSCLoadA, settings_.scanCount - 1, status);
 }
 
 template <class Chip>
@@ -175,6 +191,14 @@ void tAITimingEngine<Chip>::setHoldBits(bool holdsConversions, bool holdsSamples
                                         nKvDiag100::tStatus2& status) {
     set(kFields.holdConversions, holdsConversions, status);
     set(kFields.holdSamples, holdsSamples, status);
+}
+
+template <class Chip>
+void tAITimingEngine<Chip>::hold(nKvDiag100::tStatus2& status) {
+    chip_.configure(status, [&] {
+        setHoldBits(true, true, status);
+        chip_.getMap().flush(kFields.holdSamples.id, &status);
+    });
 }
 
 template <class Chip>
@@ -212,11 +236,19 @@ void tAITimingEngine<Chip>::commit(nKvDiag100::tStatus2& status) {
 
 template <class Chip>
 void tAITimingEngine<Chip>::programHardware(nKvDiag100::tStatus2& status) {
-    constexpr u32 kReloadOnce = 6;  // each record begins with load register A
     auto& map = chip_.getMap();
-    const typename Chip::tConfiguration configuration(map, status);
-    for (auto id : Chip::kConfiguration)
-        map.flush(id, &status);
+    chip_.configure(status, [&] {
+        for (auto id : Chip::kConfiguration)
+            map.flush(id, &status);
+        loadCounters(status);
+        map.writeField(kFields.continuous, isContinuous(), &status);
+        map.writeField(kFields.referenceTriggeredRecord, hasReferenceTrigger(), &status);
+    });
+}
+
+template <class Chip>
+void tAITimingEngine<Chip>::loadCounters(nKvDiag100::tStatus2& status) {
+    constexpr u32 kReloadOnce = 6;  // each record begins with load register A
     if (settings_.timingMode >= kTriggeredScans && settings_.convert.source == 0 &&
         settings_.internalConvert != 0)
         chip_.loadSI2(settings_.si2LoadA - 1, settings_.si2LoadB - 1, 1, status);
@@ -228,8 +260,6 @@ void tAITimingEngine<Chip>::programHardware(nKvDiag100::tStatus2& status) {
     }
     if (settings_.divisor > 1)
         chip_.loadDIV(static_cast<u16>(settings_.divisor - 1), status);
-    map.writeField(kFields.continuous, isContinuous(), &status);
-    map.writeField(kFields.referenceTriggeredRecord, hasReferenceTrigger(), &status);
 }
 
 template <class Chip>
@@ -247,10 +277,12 @@ void tAITimingEngine<Chip>::arm(nKvDiag100::tStatus2& status) {
     const bool isClocked = settings_.timingMode == kSampleClocked;
     if (settings_.timingMode == kTriggeredScans)
         select(kFields.recordStart, {31, 1, 0, 0}, status);  // true at once
+    const bool isClockedFromOutside = isClocked && convertsExternally;
     setHoldBits(
         settings_.timingMode >= kTriggeredScans && convertsExternally && settings_.internalConvert == 1,
-        isClocked && convertsExternally &&
-            (settings_.acquisitionKind != kContinuous || settings_.internalConvert == 0),
+        (isClockedFromOutside && settings_.acquisitionKind != kContinuous) ||
+            ((isClockedFromOutside || kHabits.holdsEveryExternalConversion) &&
+             settings_.internalConvert == 0),
         status);
     enableSources(status);
     isHardwareProgrammed_ = false;
@@ -279,15 +311,10 @@ void tAITimingEngine<Chip>::disarm(nKvDiag100::tStatus2& status) {
     disableSources();
     nSylRLP100::runMerged(status, [this](nKvDiag100::tStatus2& own) {
         auto& map = chip_.getMap();
-        {
-            const typename Chip::tConfiguration configuration(map, own);
-            setHoldBits(true, true, own);
-            map.flush(kFields.holdSamples.id, &own);
-        }
+        hold(own);
         if (settings_.timingMode == kTriggeredScans) {
-            const typename Chip::tConfiguration configuration(map, own);
             select(kFields.recordStart, {0, 0, 0, 0}, own);
-            map.flush(kFields.recordStart.source.id, &own);
+            chip_.configure(own, [&] { map.flush(kFields.recordStart.source.id, &own); });
         }
         map.synchronize(&own);
     });
@@ -304,13 +331,18 @@ void tAITimingEngine<Chip>::uncommit(nKvDiag100::tStatus2& status) {
         set(kFields.convertPolarity, 0, own);
         set(kFields.siOption, 0, own);
         releaseScans(own);
-        nKvDiag100::tStatus2 dropped;  // a reference trigger that failed the commit
+        nKvDiag100::tStatus2 dropped;  // a choice that failed the commit
         releaseRecord(kTranslators.recordReference(settings_.recordReference.source, dropped), own);
-        {
-            const typename Chip::tConfiguration configuration(map, own);
+        if constexpr (kHabits.keepsScanStart) {
+            set(kFields.scanStart.source, kTranslators.scanStart(settings_.scanStart.source, dropped), own);
+            set(kFields.siClockOverride, kTranslators.siClockOverride(settings_.siClockOverride, dropped),
+                own);
+            set(kFields.siOption, kTranslators.siOption(settings_.siOption, dropped), own);
+        }
+        chip_.configure(own, [&] {
             for (auto id : Chip::kSelections)
                 map.flush(id, &own);
-        }
+        });
         map.synchronize(&own);
     });
     state_.set(tPrimitiveState::kChanged);

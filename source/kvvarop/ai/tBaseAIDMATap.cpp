@@ -5,12 +5,13 @@ using nSylRLP100::runMerged;
 
 namespace nSylP100 {
 
-tBaseAIDMATap::tBaseAIDMATap(iAIDataPath& path, tBaseAIADC& converter,
-                             tBaseAITimingControllerPrimitive& engine, tBaseAIDeviceFIFO& fifo,
-                             tStatus2& status)
+tBaseAIDMATap::tBaseAIDMATap(iAIDataPath& path, const tBaseAIScanningFrontEndPrimitive& frontEnd,
+                             tBaseAIADC& converter, tBaseAITimingControllerPrimitive& engine,
+                             tBaseAIDeviceFIFO& fifo, tStatus2& status)
     : tBaseAIRunTap("tBaseAIDMATap", converter, engine, fifo),
       tSingleActionOnceSignallableThread(status),
-      path_(path) {}
+      path_(path),
+      frontEnd_(frontEnd) {}
 
 tBaseAIDMATap::~tBaseAIDMATap() {
     unwind();
@@ -62,10 +63,22 @@ void tBaseAIDMATap::onLoss() {
 void tBaseAIDMATap::onRecordEnd(tStatus2& status) {
     path_.awaitLastConversion();
     if (fifo_.getDataInterruptCondition(status) == tBaseAIDeviceFIFO::kHeld)
-        return nKvRt110::postEnd(eventSink_, tStatus2(), status);
-    if (fifo_.settings.usesDualLevels)
-        path_.releaseLastWords(status);
+        return releaseHeldRecord(status);
+    fifo_.releaseLastWords(status);
     trigger(status);
+}
+
+// Of a record that was cut off the memory holds anything, also samples of earlier runs.
+void tBaseAIDMATap::releaseHeldRecord(tStatus2& status) {
+    const auto& timing = engine_.getSettings();
+    const u64 scans = u64{timing.scanCount} - engine_.getLag() + timing.preTriggerScans;
+    tStatus2 result;
+    lookForLoss(result);
+    if (!engine_.wasCutOff() && result.code >= 0)
+        fifo_.keepLastSamples(scans * frontEnd_.getChannels().size(), result);
+    if (engine_.wasCutOff() || result.code < 0)
+        endRun(result, status);
+    nKvRt110::postEnd(eventSink_, result, status);
 }
 
 // The worker: DMA still carries the rest of the record. A single sample at its end never goes by DMA; the

@@ -4,6 +4,7 @@
 #include "kvrtp/softwareActions.h"
 #include "kvvarop/ai/iAIDataPath.h"
 #include "kvvarop/ai/tBaseAIRunTap.h"
+#include "kvvarop/ai/tBaseAIScanningFrontEndPrimitive.h"
 #include "kvvarop/tSingleActionOnceSignallableThread.h"
 
 namespace nSylP100 {
@@ -14,8 +15,9 @@ class tBaseAIDMATap final : public tBaseAIRunTap,
                             private tSingleActionOnceSignallableThread,
                             private nKvBufR100::iLossWatcher {
   public:
-    tBaseAIDMATap(iAIDataPath& path, tBaseAIADC& converter, tBaseAITimingControllerPrimitive& engine,
-                  tBaseAIDeviceFIFO& fifo, nKvDiag100::tStatus2& status);
+    tBaseAIDMATap(iAIDataPath& path, const tBaseAIScanningFrontEndPrimitive& frontEnd, tBaseAIADC& converter,
+                  tBaseAITimingControllerPrimitive& engine, tBaseAIDeviceFIFO& fifo,
+                  nKvDiag100::tStatus2& status);
     ~tBaseAIDMATap() override;
 
     // Set while the tap is linked, before it is armed.
@@ -35,11 +37,13 @@ class tBaseAIDMATap final : public tBaseAIRunTap,
     void onDetach(nKvDiag100::tStatus2& status) override;
     void onLoss() override;
     void onRecordEnd(nKvDiag100::tStatus2& status) override;
+    void releaseHeldRecord(nKvDiag100::tStatus2& status);
     void reportEnd(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status) override;
     u32 lookForLoss(nKvDiag100::tStatus2& loss) override;
     u32 action(nKvDiag100::tStatus2& status) override;
 
     iAIDataPath& path_;
+    const tBaseAIScanningFrontEndPrimitive& frontEnd_;
     u32 channel_ = iAIDataPath::kNoChannel;
     nKvBufD100::iDMATransferCoordinator* destination_ = nullptr;
     nKvRt110::iSoftwareActionStreamWritable* eventSink_ = nullptr;

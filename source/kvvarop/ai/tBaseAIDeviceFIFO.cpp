@@ -21,10 +21,10 @@ tBaseAIDeviceFIFO::~tBaseAIDeviceFIFO() {
 void tBaseAIDeviceFIFO::commit(tStatus2& status) {
     if (status.code < 0)
         return;
-    overflow_.attachIf(!overflowObservers_.isEmpty(), status);
+    overflow_.attachIf(!overflowObservers_.isEmpty() && !overwrites(), status);
     data_.attachIf(!dataObservers_.isEmpty(), status);
     flushLevels(status);
-    programPacking(status);
+    programMode(status);
     state_ = tState::kCommitted;
     nSylRLP100::undoOnError(status, [this](tStatus2& own) { uncommit(own); });
 }
@@ -36,11 +36,13 @@ void tBaseAIDeviceFIFO::arm(tStatus2& status) {
     state_ = tState::kArmed;
     overflow_.enable(status);
     data_.enable(status);
+    setRunning(true, status);
     nSylRLP100::undoOnError(status, [this](tStatus2& own) { disarm(own); });
 }
 
-void tBaseAIDeviceFIFO::disarm(tStatus2&) {
+void tBaseAIDeviceFIFO::disarm(tStatus2& status) {
     state_ = tState::kCommitted;
+    runMerged(status, [this](tStatus2& own) { setRunning(false, own); });
     overflow_.disable();
     data_.disable();
 }

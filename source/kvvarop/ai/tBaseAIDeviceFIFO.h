@@ -32,8 +32,9 @@ class tBaseAIDeviceFIFO {
         u32 sampleSize;
     };
     static constexpr u32 kSampleSizeOfDevice = 0xFFFFFFFF;
+    enum tMode : u32 { kByReading = 0, kByInterrupt = 1, kByDMA = 2 };  // how the samples leave it
     struct tSettings {
-        u32 mode = 0;           // older boards
+        u32 mode = kByReading;
         u32 transferBlock = 1;  // samples that the interrupt tap moves at a time, if they are there
         u32 customDataLevel = 0;
         u32 sampleSize = kSampleSizeOfDevice;
@@ -66,6 +67,11 @@ class tBaseAIDeviceFIFO {
     virtual bool hasOverflowed(nKvDiag100::tStatus2& status) = 0;
     virtual void clear(nKvDiag100::tStatus2& status) = 0;
 
+    // At the end of a record. Lets DMA take the last words, which do not fill the FIFO to the level at which
+    // it asks for DMA; of a record that was held, so many samples up to the last one.
+    virtual void releaseLastWords(nKvDiag100::tStatus2& status) = 0;
+    virtual void keepLastSamples(u64, nKvDiag100::tStatus2&) {}
+
     void enableDataInterrupt(nKvDiag100::tStatus2& status) { data_.resume(status); }
     void disableDataInterrupt() { data_.pause(); }
 
@@ -83,9 +89,12 @@ class tBaseAIDeviceFIFO {
     }
 
     u32 getSize() const { return geometry_.size; }
-    u32 getCapacity() const {  // in samples
-        return geometry_.size / (settings.isOneSamplePerWord ? geometry_.wordSize : geometry_.sampleSize);
-    }
+    // These count samples.
+    virtual u32 getCapacity() const { return geometry_.size / geometry_.sampleSize; }
+    virtual u32 getLeastAtOverflow() const {
+        return getCapacity() - 1;
+    }  // a part of the first word may be gone
+    virtual u32 getMostPerInterrupt() const { return 2 * getCapacity(); }
     u32 getSampleSize() const {
         return settings.sampleSize == kSampleSizeOfDevice ? geometry_.sampleSize : settings.sampleSize;
     }
@@ -96,7 +105,10 @@ class tBaseAIDeviceFIFO {
     tBaseAIDeviceFIFO(const tGeometry& geometry, std::unique_ptr<iInterruptSource> overflow,
                       std::unique_ptr<iInterruptSource> data, nKvDiag100::tStatus2& status);
 
-    virtual void programPacking(nKvDiag100::tStatus2&) {}
+    virtual bool overwrites() const { return false; }  // instead of overflowing
+    virtual void programMode(nKvDiag100::tStatus2&) {}
+    virtual void setRunning(bool, nKvDiag100::tStatus2&) {}
+    bool waitsForLevel() const { return waitThreshold_ != 0; }
 
     const tGeometry geometry_;
 

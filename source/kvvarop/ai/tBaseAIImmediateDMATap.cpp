@@ -15,24 +15,20 @@ using namespace nSylRLP100::nVELT;
 
 namespace {
 
-// The channel moves 16-bit samples from the FIFO into the ring, link by link, and stops behind the last scan
-// that has been read.
+// The channel moves samples from the FIFO into the ring, link by link.
 struct tSetting {
     tChannelField field;
     u32 value;
 };
 // clang-format off
 constexpr tSetting kProgram[] = {
-    {kHasMemoryLimit,            1},
     {requestSource(kMemoryPort), 0},
-    {widthCode(kMemoryPort),     2},
     {keepsAddress(kMemoryPort),  0},
     {accessMode(kMemoryPort),    1},
     {option13(kMemoryPort),      0},
     {burstLimit(kMemoryPort),    7},
 
     {keepsAddress(kDevicePort),  1},
-    {widthCode(kDevicePort),     2},
     {accessMode(kDevicePort),    1},
     {option13(kDevicePort),      0},
     {burstLimit(kDevicePort),    7},
@@ -43,7 +39,7 @@ constexpr tSetting kProgram[] = {
     {kControlOption3,            1},
 
     {kLinkOption,                0},
-    {widthCode(kLinkPort),       3},
+    {widthCode(kLinkPort),       kWidth32},
     {keepsAddress(kLinkPort),    0},
     {kLinkAccessMode,            1},
     {burstLimit(kLinkPort),      7},
@@ -104,7 +100,8 @@ void tBaseAIImmediateDMATap::onCommit(tStatus2& status) {
         raise(status, kStatusInconsistent);
         return;
     }
-    const u32 scans = (fifo_.getSize() + samplesPerScan_ - 1) / samplesPerScan_;
+    constexpr u32 kLargestFIFO = 0x8000;  // that counts: the memory of an FPGA would make a ring without end
+    const u32 scans = (std::min(fifo_.getSize(), kLargestFIFO) + samplesPerScan_ - 1) / samplesPerScan_;
     ring_.allocate(std::max(scans, 2u), samplesPerScan_, &status.code);
     if (status.code < 0)
         return;
@@ -143,6 +140,8 @@ void tBaseAIImmediateDMATap::onArm(tStatus2& status) {
     path_.selectDMAChannel(channelNumber_, status);
     if (status.code < 0)
         return;
+    if (port_.usesMarkers)
+        ring_.markAll();
     ring_.begin();
     expectEnd();
     if (interrupt_ != 0) {
@@ -179,9 +178,16 @@ void tBaseAIImmediateDMATap::resetChannel(tStatus2& status) {
 void tBaseAIImmediateDMATap::programChannel(tStatus2& status) {
     for (const tSetting& setting : kProgram)
         map_->setField(setting.field, setting.value, &status);
+    map_->setField(kHasMemoryLimit, !port_.usesMarkers, &status);  // behind the last scan that has been read
+    for (const tChannelRegisterID port : {kMemoryPort, kDevicePort})
+        map_->setField(widthCode(port), port_.isWordWide ? kWidth32 : kWidth16, &status);
     map_->setField(requestSource(kDevicePort), 4 + channelNumber_ % 4, &status);
     for (const tChannelRegisterID id : kPrograms)
         map_->flush(id, &status);
+    if (port_.isWordWide) {
+        map_->setField(kControlOption4, 2, &status);
+        map_->writeField(kControlOption6, 1, &status);
+    }
     map_->writeRegister(kDeviceAddress, 0, &status);
     isChannelProgrammed_ = status.code >= 0;
 }
@@ -266,46 +272,76 @@ u32 tBaseAIImmediateDMATap::readScans(u16* destination, u32 scans, u32 timeout, 
 }
 
 bool tBaseAIImmediateDMATap::readScan(u16* destination, bool isExempt, tStatus2& status) {
-    const tScanRing::tHeader& header = ring_.getHeader();
-    u32 address = map_->readRegister(kMemoryAddress, &status);  // where the next sample will stand
-    const u32 filling = ring_.findScan(address);
-    const bool skips = header.newestOnly != 0 && filling != readPosition_;
-    const u32 scan = skips ? ring_.getPrevious(filling) : readPosition_;
-    const u32 next = ring_.getNext(scan);
-
-    i32 endCode = 0;
-    while (status.code >= 0 && !ring_.hasEnded(endCode) && ring_.findScan(address) == scan) {
-        if (map_->readField(kHasOverrun, &status) != 0) {
-            raise(status, kStatusOverwritten);
-            return false;
-        }
-        if (deadline_.isExpired(&status.code) || !waitForData()) {
-            nSylRLP100::raiseWithDevice(status, kStatusTimeout, device_);
-            return false;
-        }
-        address = map_->readRegister(kMemoryAddress, &status);
-    }
-    const bool hasEnded = ring_.hasEnded(endCode);
-    setCode(&status.code, endCode);
-    if (hasEnded || status.code < 0)
+    bool isOnTime = false;
+    if (!(port_.usesMarkers ? takeByMarkers(destination, isOnTime, status)
+                            : takeByPosition(destination, isOnTime, status)))
         return false;
-
-    ring_.copyScan(scan, destination);
-    const bool isOnTime = next == ring_.getNext(readPosition_) &&
-                          ring_.placeInRing(address) == ring_.getAddress(next) &&
-                          map_->readField(kWaitingBytes, &status) == 0;
-    readPosition_ = next;
-    if (map_->readField(kHasOverrun, &status) != 0) {
-        raise(status, kStatusOverwritten);
-        return false;
-    }
     if (const i32 loss = watch_.look().code) {
         raise(status, loss);
         return false;
     }
-    map_->writeRegister(kMemoryLimit, ring_.getLastAddress(scan), &status, true);
     if (!isExempt && !isOnTime && status.code == 0)
-        raise(status, header.latenessIsWarning != 0 ? kWarningLate : kStatusLate);
+        raise(status, ring_.getHeader().latenessIsWarning != 0 ? kWarningLate : kStatusLate);
+    return true;
+}
+
+// False when the run has ended, or the time is over first.
+template <class IsWhole>
+bool tBaseAIImmediateDMATap::awaitScan(IsWhole isWhole, tStatus2& status) {
+    i32 endCode = 0;
+    while (status.code >= 0 && !ring_.hasEnded(endCode) && !isWhole()) {
+        if (!port_.usesMarkers && map_->readField(kHasOverrun, &status) != 0)
+            raise(status, kStatusOverwritten);
+        else if (deadline_.isExpired(&status.code) || !waitForData())
+            nSylRLP100::raiseWithDevice(status, kStatusTimeout, device_);
+    }
+    const bool hasEnded = ring_.hasEnded(endCode);
+    setCode(&status.code, endCode);
+    return !hasEnded && status.code >= 0;
+}
+
+bool tBaseAIImmediateDMATap::takeByPosition(u16* destination, bool& isOnTime, tStatus2& status) {
+    u32 address = map_->readRegister(kMemoryAddress, &status);  // where the next sample will stand
+    const u32 filling = ring_.findScan(address);
+    const bool skips = ring_.getHeader().newestOnly != 0 && filling != readPosition_;
+    const u32 scan = skips ? ring_.getPrevious(filling) : readPosition_;
+    const u32 next = ring_.getNext(scan);
+    const auto isWhole = [&] {
+        if (ring_.findScan(address) == scan)
+            address = map_->readRegister(kMemoryAddress, &status);
+        return ring_.findScan(address) != scan;
+    };
+    if (!awaitScan(isWhole, status))
+        return false;
+
+    ring_.copyScan(scan, destination);
+    isOnTime = scan == readPosition_ && ring_.placeInRing(address) == ring_.getAddress(next) &&
+               map_->readField(kWaitingBytes, &status) == 0;
+    readPosition_ = next;
+    if (map_->readField(kHasOverrun, &status) != 0)
+        raise(status, kStatusOverwritten);
+    map_->writeRegister(kMemoryLimit, ring_.getLastAddress(scan), &status, true);
+    return status.code >= 0;
+}
+
+// The scan before the read position is the last one that the channel reaches before it overwrites.
+bool tBaseAIImmediateDMATap::takeByMarkers(u16* destination, bool& isOnTime, tStatus2& status) {
+    const u32 last = ring_.getPrevious(readPosition_);
+    u32 scan = readPosition_;
+    while (ring_.getHeader().newestOnly != 0 && scan != last && ring_.hasBegun(ring_.getNext(scan)))
+        scan = ring_.getNext(scan);
+    const u32 next = ring_.getNext(scan);
+    if (!awaitScan([&] { return ring_.isWhole(scan); }, status))
+        return false;
+
+    ring_.copyScan(scan, destination);
+    if (ring_.hasBegun(last)) {
+        raise(status, kStatusOverwritten);
+        return false;
+    }
+    isOnTime = scan == readPosition_ && !ring_.hasBegun(next) && map_->readField(kWaitingBytes, &status) == 0;
+    for (; readPosition_ != next; readPosition_ = ring_.getNext(readPosition_))
+        ring_.mark(readPosition_);
     return true;
 }
 

@@ -25,13 +25,20 @@ class tBaseAIImmediateDMATap final : public tBaseAIRunTap, private iBusInterrupt
         u32 exemptReads = 100;  // one more read than this after arm is never late
     };
 
-    tBaseAIImmediateDMATap(const nKvBroker100::tGUID& device, const tDeviceWindows& windows,
+    // How the board hands its samples to the channel.
+    struct tPort {
+        bool isWordWide = false;   // two at a time
+        bool usesMarkers = false;  // the reader goes by the ring alone, and nothing holds the channel back
+    };
+
+    tBaseAIImmediateDMATap(const nKvBroker100::tGUID& device, const tDeviceWindows& windows, tPort port,
                            iAIDataPath& path, const tBaseAIScanningFrontEndPrimitive& frontEnd,
                            tBaseAIADC& converter, tBaseAITimingControllerPrimitive& engine,
                            tBaseAIDeviceFIFO& fifo)
         : tBaseAIRunTap("tBaseAIImmediateDMATap", converter, engine, fifo),
           device_(device),
           windows_(windows),
+          port_(port),
           path_(path),
           frontEnd_(frontEnd) {}
     ~tBaseAIImmediateDMATap() override { unwind(); }
@@ -65,10 +72,15 @@ class tBaseAIImmediateDMATap final : public tBaseAIRunTap, private iBusInterrupt
     void resetChannel(nKvDiag100::tStatus2& status);
     void programChannel(nKvDiag100::tStatus2& status);
     bool readScan(u16* destination, bool isExempt, nKvDiag100::tStatus2& status);
+    bool takeByPosition(u16* destination, bool& isOnTime, nKvDiag100::tStatus2& status);
+    bool takeByMarkers(u16* destination, bool& isOnTime, nKvDiag100::tStatus2& status);
+    template <class IsWhole>
+    bool awaitScan(IsWhole isWhole, nKvDiag100::tStatus2& status);
     bool waitForData();
 
     const nKvBroker100::tGUID& device_;
     const tDeviceWindows& windows_;
+    const tPort port_;
     iAIDataPath& path_;
     const tBaseAIScanningFrontEndPrimitive& frontEnd_;
     nKvRt110::iSoftwareActionStreamWritable* eventSink_ = nullptr;

@@ -54,6 +54,7 @@ void tBaseAIInterruptTap::onRecordEnd(tStatus2& status) {
 void tBaseAIInterruptTap::move(bool isAtEnd, tStatus2& result) {
     const u32 sampleSize = fifo_.getSampleSize();
     bool takesAll = isAtEnd;
+    const u32 most = takesAll ? 2 * fifo_.getCapacity() : fifo_.getMostPerInterrupt();
     for (u32 moved = 0; result.code >= 0;) {
         const bool isReady = takesAll ? !fifo_.isEmpty(result, isAtEnd) : fifo_.isDataReady(result);
         if (!isReady && !takesAll)
@@ -76,8 +77,8 @@ void tBaseAIInterruptTap::move(bool isAtEnd, tStatus2& result) {
         moved += taken;
         if (taken < waiting)
             raise(result, loss.code != 0 ? loss.code : kStatusSamplesRefused);
-        else if (moved >= 2 * fifo_.getCapacity())  // the converters are faster than this computer
-            raise(result, kStatusTooMuchAtOnce);
+        else if (moved >= most)  // the converters are faster than this computer
+            raise(result, loss.code != 0 ? loss.code : kStatusTooMuchAtOnce);
     }
 }
 

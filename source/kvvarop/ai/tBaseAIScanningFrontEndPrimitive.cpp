@@ -10,12 +10,20 @@ using nKvDiag100::tStatus2;
 void tBaseAIScanningFrontEndPrimitive::commit(tStatus2& status) {
     if (status.code < 0)
         return;
-    if (isChanged || !isProgrammed_) {
-        programChannels(status);
-        isProgrammed_ = status.code >= 0;
-    }
+    if (isProgrammedAtCommit() && (isChanged || !isProgrammed_ || hasHardwareForgotten()))
+        program(status);
     state_.set(tPrimitiveState::kCommitted);
     nSylRLP100::undoOnError(status, [this](tStatus2& own) { uncommit(own); });
+}
+
+void tBaseAIScanningFrontEndPrimitive::prepareRun(tStatus2& status) {
+    if (status.code >= 0 && isProgrammedForEachRun(status))
+        program(status);
+}
+
+void tBaseAIScanningFrontEndPrimitive::program(tStatus2& status) {
+    programChannels(status);
+    isProgrammed_ = status.code >= 0;
 }
 
 void tBaseAIScanningFrontEndPrimitive::clearChannels(tStatus2& status) {

@@ -13,6 +13,7 @@ class tBaseAIScanningFrontEndPrimitive {
     virtual ~tBaseAIScanningFrontEndPrimitive() = default;
 
     void commit(nKvDiag100::tStatus2& status);
+    void prepareRun(nKvDiag100::tStatus2& status);
     virtual void uncommit(nKvDiag100::tStatus2& status) = 0;
 
     void clearChannels(nKvDiag100::tStatus2& status);
@@ -27,10 +28,16 @@ class tBaseAIScanningFrontEndPrimitive {
 
   protected:
     virtual void programChannels(nKvDiag100::tStatus2& status) = 0;
+    // When the list goes into the hardware.
+    virtual bool isProgrammedAtCommit() const { return true; }
+    virtual bool hasHardwareForgotten() const { return false; }
+    virtual bool isProgrammedForEachRun(nKvDiag100::tStatus2&) { return false; }
 
     tPrimitiveState state_;
 
   private:
+    void program(nKvDiag100::tStatus2& status);
+
     std::vector<tAIChannelEntry> channels_;
     bool isProgrammed_ = false;
 };

@@ -40,36 +40,44 @@ void tBaseAISubsystem::endRun() {
 }
 
 void tBaseAISubsystem::commitAll(tStatus2& status) {
+    reportCounterDMA(kStatusCounter0UsesDMA, status);
     if (status.code < 0)
         return;
     endRun();
     activeTap_ = findReservedTap();
     nKvDiag100::runSteps<tBaseAISubsystem>(*this, kCommit, status);
+    reportCounterDMA(kWarningCounter0UsesDMA, status);
 }
 
 void tBaseAISubsystem::armAll(tStatus2& status) {
+    reportCounterDMA(kStatusCounter0UsesDMA, status);
     if (status.code < 0)
         return;
     activeTap_ = findReservedTap();   // which refuses when it has not been committed
     dataPath->awaitLastConversion();  // of a run that was stopped a moment ago
+    frontEnd->prepareRun(status);
     fifo->clear(status);
     engine->reprogramIfNeeded(status);
     nKvDiag100::runSteps<tBaseAISubsystem>(*this, kArm, status);
+    reportCounterDMA(kWarningCounter0UsesDMA, status);
 }
 
 void tBaseAISubsystem::finishRecord(tStatus2& status) {
     engine->handleRecordEnd(status);
     if (activeTap_ != nullptr && activeTap_ == immediateTap.get())
         immediateTap->stop(status);
+    reportCounterDMA(kWarningCounter0UsesDMA, status);
 }
 
 void tBaseAISubsystem::disarmAll(tStatus2& status) {
     nKvDiag100::undoSteps<tBaseAISubsystem>(*this, kArm, status);
+    reportCounterDMA(kWarningCounter0UsesDMA, status);
 }
 
 void tBaseAISubsystem::uncommitAll(tStatus2& status) {
     endRun();
     nKvDiag100::undoSteps<tBaseAISubsystem>(*this, kCommit, status);
+    reportCounterDMA(kWarningCounter0UsesDMA, status);
 }
 
 tBaseAITap* tBaseAISubsystem::findReservedTap() const {

@@ -39,6 +39,10 @@ class tBaseAISubsystem {
     std::unique_ptr<tBaseAIDMATap> dmaTap;
     std::unique_ptr<tBaseAIInterruptTap> interruptTap;
 
+  protected:
+    // Raises the code while a counter has taken the input's DMA request, where a board lets it.
+    virtual void reportCounterDMA(i32, nKvDiag100::tStatus2&) const {}
+
   private:
     static const std::array<nKvDiag100::tStep<tBaseAISubsystem>, 6> kCommit;
     static const std::array<nKvDiag100::tStep<tBaseAISubsystem>, 4> kArm;

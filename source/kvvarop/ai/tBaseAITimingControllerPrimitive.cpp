@@ -41,7 +41,7 @@ tGroup choose(std::span<const tGroup> internalSources, const tGroup& given) {
 tBaseAITimingControllerPrimitive::tBaseAITimingControllerPrimitive(iBus& bus, tSources sources,
                                                                    u32 scanCountOffset, tStatus2& status)
     : bus_(bus),
-      timedLoop_(scanCountOffset),
+      lag_(scanCountOffset),
       sampleStart_(*this, std::move(sources.sampleStart), status),
       sampleEnd_(*this, std::move(sources.sampleEnd), status),
       recordEnd_(*this, std::move(sources.recordEnd), status) {
@@ -147,7 +147,7 @@ u32 tBaseAITimingControllerPrimitive::tTimedLoop::notify(tBaseAITimingController
                                                          tStatus2& status) {
     if (status.code < 0)
         return 0;
-    if (engine.schedulerAction_ != nullptr && count_ >= threshold_)
+    if (engine.schedulerAction_ != nullptr && count_ >= engine.lag_)
         engine.schedulerAction_->fire(count_, period_);
     ++count_;
     return 0;
@@ -258,7 +258,7 @@ void tBaseAITimingControllerPrimitive::handleRecordEnd(tStatus2& status) {
     // A retriggerable engine may be in the middle of its next record.
     if (hadEnded && !wasCutOff_ && settings_.retriggerable == 0)
         isHardwareProgrammed_ = true;
-    if (!hadEnded && wasCutOff_ && settings_.isFinite() && settings_.earlyStopExpected == 0)
+    if (!hadEnded && wasCutOff_ && settings_.isFinite() && !mayStopEarly())
         raise(status, kWarningStoppedEarly);
     recordEnd_.handleSecondary();
 }

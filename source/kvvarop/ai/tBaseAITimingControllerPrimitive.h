@@ -101,6 +101,9 @@ class tBaseAITimingControllerPrimitive {
 
     bool isRunning() const { return state_.is(tPrimitiveState::kRunning); }
 
+    bool wasCutOff() const { return wasCutOff_; }  // the task has ended the record
+    u32 getLag() const { return lag_; }            // scans
+
     const tSettings& getSettings() const { return settings_; }
 
     // clang-format off
@@ -163,6 +166,8 @@ class tBaseAITimingControllerPrimitive {
     tBaseAITimingControllerPrimitive(iBus& bus, tSources sources, u32 scanCountOffset,
                                      nKvDiag100::tStatus2& status);
 
+    virtual bool mayStopEarly() const = 0;  // without a warning
+
     // The interrupts that the observers need, in the four steps of an engine's life.
     void attachSources(nKvDiag100::tStatus2& status);
     void enableSources(nKvDiag100::tStatus2& status);
@@ -184,14 +189,12 @@ class tBaseAITimingControllerPrimitive {
     // Wakes the framework's timed loop at the start or the end of each scan.
     class tTimedLoop final : public iSampleStartObserver, public iSampleEndObserver {
       public:
-        explicit tTimedLoop(u32 threshold) : threshold_(threshold) {}
         void attach(tBaseAITimingControllerPrimitive& engine, nKvDiag100::tStatus2& status);
         void detach(tBaseAITimingControllerPrimitive& engine);
 
       private:
         u32 notify(tBaseAITimingControllerPrimitive& engine, nKvDiag100::tStatus2& status) override;
 
-        const u32 threshold_;
         u32 period_ = 0;
         u64 count_ = 0;
     };
@@ -222,9 +225,10 @@ class tBaseAITimingControllerPrimitive {
     void finishRecordEnd(nKvDiag100::tStatus2& status);
 
     using tThis = tBaseAITimingControllerPrimitive;
+    const u32 lag_;
     nKvSync100::iSchedulerAction* schedulerAction_ = nullptr;
     std::atomic<bool> hasRecordEnded_ = false;
-    std::atomic<bool> wasCutOff_ = false;  // the task ended the record
+    std::atomic<bool> wasCutOff_ = false;
     tTimedLoop timedLoop_;
     tObserverList<iSampleStartObserver> sampleStartObservers_;
     tObserverList<iSampleEndObserver> sampleEndObservers_;

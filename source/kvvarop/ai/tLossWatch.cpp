@@ -9,7 +9,7 @@ tLossWatch::tLoss tLossWatch::look() const {
     if (converter_.isOverrunPending(dropped) || isOverrunNoted_)  // it can lie anywhere
         return {kStatusConverterOverrun, 0};
     if (hasOverflowed)  // behind a full FIFO, of whose first word a half may have been gone
-        return {kStatusFIFOOverflow, fifo_.getCapacity() - 1};
+        return {kStatusFIFOOverflow, fifo_.getLeastAtOverflow()};
     return {};
 }
 

@@ -6,9 +6,12 @@
 
 namespace nSylP100 {
 
+namespace {
+constexpr u16 kUnwrittenSample = 0xAAAA;
+}
+
 void tScanRing::allocate(u32 scanCount, u32 samplesPerScan, i32* code) {
     constexpr u32 kFlags = 40, kAlignment = 8, kSpare = 3;
-    constexpr u8 kUnwritten = 0xAA;
     scanCount_ = scanCount;
     scanBytes_ = samplesPerScan * sizeof(u16);
     const u32 ringBytes = scanCount * scanBytes_;
@@ -17,7 +20,7 @@ void tScanRing::allocate(u32 scanCount, u32 samplesPerScan, i32* code) {
     if (hasFailed(code))
         return;
     getHeader() = {.scanCount = scanCount, .samplesPerScan = samplesPerScan};
-    std::fill_n(static_cast<u8*>(data_.getPointer()) + sizeof(tHeader), ringBytes, kUnwritten);
+    std::fill_n(reinterpret_cast<u16*>(getSample(0)), scanCount * samplesPerScan, kUnwrittenSample);
 
     start_ = data_.getPhysicalAddress(sizeof(tHeader));
     auto* const links = static_cast<tLink*>(chain_.getPointer());
@@ -45,11 +48,33 @@ bool tScanRing::hasEnded(i32& code) {
     return true;
 }
 
+std::uintptr_t tScanRing::getSample(u32 scan, u32 offset) const {
+    return reinterpret_cast<std::uintptr_t>(data_.getPointer()) + sizeof(tHeader) + scan * scanBytes_ +
+           offset;
+}
+
 void tScanRing::copyScan(u32 scan, u16* destination) const {
-    const auto source =
-        reinterpret_cast<std::uintptr_t>(data_.getPointer()) + sizeof(tHeader) + scan * scanBytes_;
+    const std::uintptr_t source = getSample(scan);
     for (u32 offset = 0; offset < scanBytes_; offset += sizeof(u16))
         *destination++ = volatileRead16(source + offset);
+}
+
+void tScanRing::mark(u32 scan) {
+    volatileWrite16(getSample(scan), kUnwrittenSample);
+    volatileWrite16(getSample(scan, scanBytes_ - sizeof(u16)), kUnwrittenSample);
+}
+
+void tScanRing::markAll() {
+    for (u32 scan = 0; scan < scanCount_; ++scan)
+        mark(scan);
+}
+
+bool tScanRing::hasBegun(u32 scan) const {
+    return volatileRead16(getSample(scan)) != kUnwrittenSample;
+}
+
+bool tScanRing::isWhole(u32 scan) const {
+    return volatileRead16(getSample(scan, scanBytes_ - sizeof(u16))) != kUnwrittenSample;
 }
 
 }  // namespace nSylP100

@@ -37,6 +37,13 @@ class tScanRing {
     u32 getPrevious(u32 scan) const { return (scan > 0 ? scan : scanCount_) - 1; }
     void copyScan(u32 scan, u16* destination) const;
 
+    // For a reader that does not ask where the channel stands: a code that no sample has marks both ends of
+    // the scans that have not come yet.
+    void mark(u32 scan);
+    void markAll();
+    bool hasBegun(u32 scan) const;
+    bool isWhole(u32 scan) const;
+
     // As the channel sees it.
     u32 getChainAddress() const { return chain_.getPhysicalAddress(0); }
     u32 getAddress(u32 scan) const { return start_ + scan * scanBytes_; }
@@ -51,6 +58,8 @@ class tScanRing {
     struct tLink {
         u32 bytes, address, next;
     };
+
+    std::uintptr_t getSample(u32 scan, u32 offset = 0) const;
 
     tMemBlockReferenceBase data_;
     tMemBlockReferenceBase chain_;

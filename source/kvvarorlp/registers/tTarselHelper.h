@@ -32,6 +32,12 @@ class tTarselHelper {
 
     nTarsel::tTarsel& getMap() const { return map_; }
 
+    template <class Change>
+    void configure(tStatus2& status, Change&& change) {
+        const tConfiguration configuration(map_, status);
+        change();
+    }
+
     void resetAI(tStatus2& status);
     void setOutputControl(u32 mode, u32 select, tStatus2& status);
 

@@ -47,6 +47,9 @@ constexpr u32 kStopChannel     = 0x00000004;
 constexpr u32 kAcknowledgeLink = 0x00000020;
 constexpr u32 kResetChannel    = 0x80000000;
 
+// Values of a port's widthCode.
+constexpr u32 kWidth16 = 2, kWidth32 = 3;
+
 // Value of kPinMode while an FPGA is loaded.
 constexpr u32 kDownloadPins = 0x373;
 
@@ -112,7 +115,7 @@ constexpr tChannelField kWaitingBytes        {kChannelFIFOCount, 0, 8};
 
 // The three ports of a channel have one layout.
 constexpr tChannelField keepsAddress(tChannelRegisterID port) { return {port, 6, 1}; }
-constexpr tChannelField widthCode(tChannelRegisterID port)    { return {port, 8, 2}; }   // 2: 16 bits, 3: 32
+constexpr tChannelField widthCode(tChannelRegisterID port)    { return {port, 8, 2}; }
 constexpr tChannelField accessMode(tChannelRegisterID port)   { return {port, 10, 3}; }
 constexpr tChannelField option13(tChannelRegisterID port)     { return {port, 13, 1}; }
 constexpr tChannelField requestSource(tChannelRegisterID port) { return {port, 16, 3}; }

@@ -24,7 +24,7 @@ class DMATap : public tAIRig, public nKvBufD100::iDMATransferCoordinator {
 
     std::vector<i32> ends;
     u64 endTime = 0;
-    tBaseAIDMATap tap{path, converter, engine, fifo, status};
+    tBaseAIDMATap tap{path, frontEnd, converter, engine, fifo, status};
 };
 
 using tCodes = std::vector<i32>;
@@ -35,7 +35,7 @@ TEST_F(DMATap, ReportsTheEndWhenTheFIFOHasRunEmpty) {
     EXPECT_EQ(2u, path.channel);
     fifo.put(5);
     sources.recordEnd.raise();
-    EXPECT_TRUE(path.areLastWordsReleased);
+    EXPECT_TRUE(fifo.areLastWordsReleased);
     tThreadUtility::sleep(35);
     EXPECT_TRUE(ends.empty());
     u16 samples[4];

@@ -101,9 +101,10 @@ class tFakeFIFO final : public tBaseAIDeviceFIFO {
     u32 getDataInterruptCondition(tStatus2&) override { return condition; }
     void setDataInterruptCondition(u32 value, tStatus2&, bool) override { condition = value; }
     void flushLevels(tStatus2&) override {}
+    void releaseLastWords(tStatus2&) override { areLastWordsReleased = true; }
 
     u32 condition = kNotEmpty;
-    bool isOverflowing = false;
+    bool isOverflowing = false, areLastWordsReleased = false;
 
   private:
     u32 take(u16* destination, u32 count, bool leavesSingle) {
@@ -142,6 +143,7 @@ class tFakeEngine final : public tBaseAITimingControllerPrimitive {
     void disarm(tStatus2&) override { disableSources(); }
     void uncommit(tStatus2&) override { detachSources(); }
     void reprogramIfNeeded(tStatus2&) override {}
+    bool mayStopEarly() const override { return false; }
 
     std::function<void()> onStart;
     std::atomic<u32> starts = 0, stops = 0;
@@ -159,10 +161,8 @@ class tFakeDataPath final : public iAIDataPath {
   public:
     void selectDMAChannel(u32 value, tStatus2&) override { channel = value; }
     void awaitLastConversion() override {}
-    void releaseLastWords(tStatus2&) override { areLastWordsReleased = true; }
 
     std::atomic<u32> channel = kNoChannel;
-    bool areLastWordsReleased = false;
 };
 
 // The primitives around a tap, on virtual time and without a board.

@@ -20,11 +20,4 @@ void tTarselAIDataPath::awaitLastConversion() {
               dropped);
 }
 
-void tTarselAIDataPath::releaseLastWords(tStatus2& status) {
-    boardMap_.setField(nTarsel::kAIFIFOLowLevel, 0, &status);
-    boardMap_.setField(nTarsel::kAIFIFOHighLevel, 3, &status);
-    boardMap_.flush(nTarsel::kAIFIFODMALevels, &status);
-    boardMap_.synchronize(&status);
-}
-
 }  // namespace nSylP100

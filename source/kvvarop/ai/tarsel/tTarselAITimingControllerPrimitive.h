@@ -13,9 +13,13 @@ struct tTarselAITimingChip : nSylRLP100::tTarselHelper {
     using tRegisterID = nSylRLP100::nTarsel::tRegisterID;
 
     static constexpr const tAITimingTranslators& kTranslators = nTranslators::kTarselAITiming;
-    static constexpr u32 kSISourceOfOverride = 28;
-    static constexpr tRegisterID kSCLoadA = tRegisterID::kSCLoadA;
-    static constexpr tRegisterID kSCLoadB = tRegisterID::kSCLoadB;
+    static constexpr tAITimingHabits kHabits{.siSourceOfOverride = 28,  // the 20 MHz timebase
+                                             .checksEveryChoice = true,
+                                             .holdsEveryExternalConversion = false,
+                                             .keepsScanStart = false,
+                                             .knowsEarlyStops = true};
+    static constexpr tField kSCLoadA{tRegisterID::kSCLoadA, 0, 32};
+    static constexpr tField kSCLoadB{tRegisterID::kSCLoadB, 0, 32};
     static const std::array<tRegisterID, 6> kConfiguration;
     static const std::array<tRegisterID, 4> kSelections;
     static const tAITimingFields<tField> kFields;

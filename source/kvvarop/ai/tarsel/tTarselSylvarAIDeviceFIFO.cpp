@@ -149,7 +149,16 @@ void tTarselSylvarAIDeviceFIFO::flushLevels(tStatus2& status) {
     board_.synchronize(&status);
 }
 
-void tTarselSylvarAIDeviceFIFO::programPacking(tStatus2& status) {
+void tTarselSylvarAIDeviceFIFO::releaseLastWords(tStatus2& status) {
+    constexpr u32 kEagerHighLevel = 3;
+    if (!settings.usesDualLevels)
+        return;
+    board_.setField(kAIFIFOLowLevel, 0, &status);
+    board_.writeField(kAIFIFOHighLevel, kEagerHighLevel, &status);
+    board_.synchronize(&status);
+}
+
+void tTarselSylvarAIDeviceFIFO::programMode(tStatus2& status) {
     board_.writeField(kOneSamplePerWord, settings.isOneSamplePerWord, &status);
 }
 

@@ -20,13 +20,15 @@ class tTarselSylvarAIDeviceFIFO final : public tBaseAIDeviceFIFO {
     bool hasOverflowed(nKvDiag100::tStatus2& status) override;
     u32 countReady(nKvDiag100::tStatus2& status) override;
     void clear(nKvDiag100::tStatus2& status) override;
+    void releaseLastWords(nKvDiag100::tStatus2& status) override;
+    u32 getCapacity() const override { return getDepth() * (settings.isOneSamplePerWord ? 1 : 2); }
 
     u32 getDataInterruptCondition(nKvDiag100::tStatus2& status) override;
     void setDataInterruptCondition(u32 condition, nKvDiag100::tStatus2& status, bool flushesNow) override;
     void flushLevels(nKvDiag100::tStatus2& status) override;
 
   private:
-    void programPacking(nKvDiag100::tStatus2& status) override;
+    void programMode(nKvDiag100::tStatus2& status) override;
     void requestEmpty(bool on, nKvDiag100::tStatus2& status);
     u32 getDepth() const { return geometry_.size / geometry_.wordSize; }
 

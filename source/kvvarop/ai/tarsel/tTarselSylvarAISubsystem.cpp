@@ -22,7 +22,7 @@ tTarselSylvarAISubsystem::tTarselSylvarAISubsystem(const nSylRLP100::tBoardDescr
     nSylRLP100::tTarselInterruptDispatcher& dispatcher = *bus.getDispatcher();
     initializeHardware(record, map, status);
 
-    dataPath = std::make_unique<tTarselAIDataPath>(map, board);
+    dataPath = std::make_unique<tTarselAIDataPath>(map);
     frontEnd = std::make_unique<tTarselSylvarAIScanningFrontEndPrimitive>(
         record,
         descriptor.dioRecord->hasFixedDirections() ? tTarselInputs::kIsolated : tTarselInputs::kStandard, map,
@@ -36,10 +36,11 @@ tTarselSylvarAISubsystem::tTarselSylvarAISubsystem(const nSylRLP100::tBoardDescr
     sampleClockWait = std::make_unique<tBaseAIWFNSCPrimitive>(*engine, *converter);
     immediateTap = std::make_unique<tBaseAIImmediateTap>(device, record, *frontEnd, *dataPath, *converter,
                                                          *engine, *fifo);
-    singlePointTap = std::make_unique<tBaseAIImmediateDMATap>(device, bus.getWindows(), *dataPath, *frontEnd,
-                                                              *converter, *engine, *fifo);
+    singlePointTap =
+        std::make_unique<tBaseAIImmediateDMATap>(device, bus.getWindows(), tBaseAIImmediateDMATap::tPort{},
+                                                 *dataPath, *frontEnd, *converter, *engine, *fifo);
     interruptTap = std::make_unique<tBaseAIInterruptTap>(*dataPath, *converter, *engine, *fifo);
-    dmaTap = std::make_unique<tBaseAIDMATap>(*dataPath, *converter, *engine, *fifo, status);
+    dmaTap = std::make_unique<tBaseAIDMATap>(*dataPath, *frontEnd, *converter, *engine, *fifo, status);
 }
 
 void tTarselSylvarAISubsystem::initializeHardware(const nSylRLP100::tAIRecord& record, tTarsel& map,

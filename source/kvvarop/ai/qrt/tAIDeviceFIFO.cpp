@@ -1,0 +1,175 @@
+#include "kvvarop/ai/qrt/tAIDeviceFIFO.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "kvvarop/pollUntil.h"
+
+namespace nSylP100 {
+
+using namespace nSylRLP100::nQRT;
+using nKvDiag100::tStatus2;
+
+namespace {
+
+// The levels, in words, of a FIFO that is to hand over whatever it has.
+constexpr u32 kEagerHalfFull = 8, kEagerDMALevel = 1, kEagerHighLevel = 3;
+constexpr u32 kUsualLevelOption = 3;
+
+}  // namespace
+
+tAIDeviceFIFO::tAIDeviceFIFO(const tGeometry& geometry, nSylRLP100::tVariantTag variant,
+                             const tSylvarRegisterMaps& maps, tStatus2& status)
+    : tBaseAIDeviceFIFO(geometry, sourceOf(*maps.chipDispatcher, nKvQrt200::kAIOverflow),
+                        sourceOf(*maps.chipDispatcher, nKvQrt200::kAIFIFO), status),
+      chip_(*maps.chip),
+      board_(*maps.board),
+      isPlain_(variant == nSylRLP100::tVariantTag::kLeg),
+      dataAddress_(board_.getAddressSpace().base +
+                   kBoardRegisters[static_cast<u32>(kAIFIFOData + (isPlain_ ? 0 : 1))].offset),
+      halfFullWords_(isPlain_ ? getDepth() / 2 : kEagerHalfFull) {}
+
+// ---- Samples
+
+inline tAIDeviceFIFO::tPair tAIDeviceFIFO::takeWord() const {
+    const u32 word = std::rotl(volatileRead32(dataAddress_), isLowerHalfEarlier_ ? 16 : 0);
+    return {static_cast<u16>(word >> 16), static_cast<u16>(word)};
+}
+
+// Those that are surely there; the word that makes the FIFO half full may be a begun one.
+u32 tAIDeviceFIFO::countWords(tStatus2& status) {
+    const u32 word = chip_.getMap().readRegister(nKvQrt200::kAIStatus, &status);
+    if (status.code < 0 || nKvQrt200::kIsAIFIFOEmpty.extract(word) != 0)
+        return 0;
+    return nKvQrt200::kIsAIFIFOHalfFull.extract(word) != 0 && halfFullWords_ > 1 ? halfFullWords_ - 1 : 1;
+}
+
+u32 tAIDeviceFIFO::countReady(tStatus2& status) {
+    return std::max(2 * countWords(status) + holdsSample_, 1u);
+}
+
+u32 tAIDeviceFIFO::readWords(u16* destination, u32 count, tStatus2& status) {
+    u16* next = destination;
+    u16* const end = destination + count;
+    if (holdsSample_ && count > 0) {
+        *next++ = heldSample_;
+        holdsSample_ = false;
+    }
+    while (next != end) {
+        const u32 words = countWords(status);
+        if (words == 0)
+            break;
+        const std::size_t pairs = std::min<std::size_t>(words, (end - next) / 2);
+        for (std::size_t n = pairs; n > 0; --n, next += 2) {
+            const tPair pair = takeWord();
+            next[0] = pair.earlier;
+            next[1] = pair.later;
+        }
+        if (words > pairs && next != end) {
+            const tPair pair = takeWord();
+            *next++ = pair.earlier;
+            heldSample_ = pair.later;
+            holdsSample_ = true;
+        }
+    }
+    return static_cast<u32>(next - destination);
+}
+
+u32 tAIDeviceFIFO::read(u16* destination, u32 count, tStatus2& status) {
+    u32 done = readWords(destination, count, status);
+    while (done < count && !isEmpty(status, true) && status.code >= 0) {
+        if (isEmpty(status, false)) {  // a single sample, whose partner has not come meanwhile
+            if (!isPlain_)
+                board_.writeField(kTakeSingleSample, 1, &status);
+            destination[done++] = takeWord().earlier;
+            isLowerHalfEarlier_ = isPlain_ && !isLowerHalfEarlier_;
+        }
+        done += readWords(destination + done, count - done, status);
+    }
+    return done;
+}
+
+bool tAIDeviceFIFO::isEmpty(tStatus2& status, bool countsSingleSample) {
+    if (holdsSample_ || !isSet(nKvQrt200::kIsAIFIFOEmpty, status))
+        return false;
+    return !countsSingleSample ||
+           board_.readField(isPlain_ ? kHasLegSingleSample : kHasSingleSample, &status) == 0;
+}
+
+void tAIDeviceFIFO::clear(tStatus2& status) {
+    if (status.code < 0)
+        return;
+    holdsSample_ = isLowerHalfEarlier_ = false;
+    if (isPlain_)
+        return chip_.strobeSync(nKvQrt200::tQRTHelper::kEmptyAIFIFO, status);
+    if (!isEmpty(status, true))
+        board_.writeField(kTakeSingleSample, 1, &status);
+    board_.writeField(kEmptyAIFIFO, 0, &status);
+    requestEmpty(true, status);
+    runMerged(status, [this](tStatus2& own) { requestEmpty(false, own); });
+}
+
+// The hardware confirms both the request and its end.
+void tAIDeviceFIFO::requestEmpty(bool on, tStatus2& status) {
+    constexpr u32 kTimeout = 30;
+    board_.writeField(kEmptyAIFIFO, on, &status);
+    if (!pollUntil([&] { return (board_.readField(kIsEmptying, &status) != 0) == on; }, kTimeout,
+                   kMilliseconds, status))
+        raise(status, kStatusHardwareTimeout);
+}
+
+// ---- Levels
+
+// Without levels of its own the FIFO knows only the conditions that the chip has.
+u32 tAIDeviceFIFO::getDataInterruptCondition(tStatus2& status) {
+    if (status.code < 0)
+        return 0xFFFFFFFF;
+    return settings.usesDualLevels || condition_ <= kFull ? condition_ : kNotEmpty;
+}
+
+void tAIDeviceFIFO::setDataInterruptCondition(u32 condition, tStatus2& status, bool flushesNow) {
+    if (status.code < 0)
+        return;
+    condition_ = condition;
+    if (flushesNow)
+        flushLevels(status);
+}
+
+u32 tAIDeviceFIFO::getRequest() const {
+    switch (condition_) {
+        case kHalfFull:
+            return waitsForLevel() ? nKvQrt200::kFromHalfFull : nKvQrt200::kFromHalfFullUntilEmpty;
+        case kFull: return nKvQrt200::kWhileFull;
+        default: return nKvQrt200::kWhileNotEmpty;
+    }
+}
+
+void tAIDeviceFIFO::flushLevels(tStatus2& status) {
+    chip_.configure(status,
+                    [&] { chip_.getMap().writeField(nKvQrt200::kAIFIFORequest, getRequest(), &status); });
+    const u32 level = condition_ == kHalfFull ? (getDepth() + 1) / 2
+                      : condition_ == kFull   ? getDepth()
+                      : condition_ == kCustom ? settings.customDataLevel
+                                              : kHalfFullWords.mask();
+    const bool isEager = condition_ == kNotEmpty;
+    if (!isPlain_) {
+        board_.writeField(kHalfFullWords, isEager ? kEagerHalfFull : level, &status);
+        halfFullWords_ = board_.getField(kHalfFullWords, nullptr);
+    }
+    if (settings.usesDualLevels) {
+        board_.setField(kDMAWords, isEager ? kEagerDMALevel : level, &status);
+        board_.setField(kHighLevelWords, isEager ? kEagerHighLevel : level, &status);
+        board_.writeField(kLevelOption, kUsualLevelOption, &status);
+    }
+    board_.synchronize(&status);
+}
+
+void tAIDeviceFIFO::releaseLastWords(tStatus2& status) {
+    if (!settings.usesDualLevels)
+        return;
+    board_.setField(kDMAWords, kEagerDMALevel, &status);
+    board_.writeField(kHighLevelWords, kEagerHighLevel, &status);
+    board_.synchronize(&status);
+}
+
+}  // namespace nSylP100

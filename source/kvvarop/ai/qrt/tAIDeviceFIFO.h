@@ -1,0 +1,61 @@
+#pragma once
+
+#include "kvqrt2p/tQRTHelper.h"
+#include "kvvarop/ai/tBaseAIDeviceFIFO.h"
+#include "kvvarop/qrt/tSylvarRegisterMaps.h"
+
+namespace nSylP100 {
+
+// The FIFO beside the timing-controller chip, which shows its state and raises its interrupts: on the " leg"
+// boards a plain one, on the "  np" boards one with levels and commands of its own.
+class tAIDeviceFIFO final : public tBaseAIDeviceFIFO {
+  public:
+    tAIDeviceFIFO(const tGeometry& geometry, nSylRLP100::tVariantTag variant, const tSylvarRegisterMaps& maps,
+                  nKvDiag100::tStatus2& status);
+
+    u32 read(u16* destination, u32 count, nKvDiag100::tStatus2& status) override;
+    u32 readWords(u16* destination, u32 count, nKvDiag100::tStatus2& status) override;
+    u32 countReady(nKvDiag100::tStatus2& status) override;
+    bool isEmpty(nKvDiag100::tStatus2& status, bool countsSingleSample) override;
+    bool isFull(nKvDiag100::tStatus2& status) override { return isSet(nKvQrt200::kIsAIFIFOFull, status); }
+    bool isHalfFull(nKvDiag100::tStatus2& status) override {
+        return isSet(nKvQrt200::kIsAIFIFOHalfFull, status);
+    }
+    bool hasOverflowed(nKvDiag100::tStatus2& status) override {
+        return isSet(nKvQrt200::kHasAIOverflowed, status);
+    }
+    void clear(nKvDiag100::tStatus2& status) override;
+    void releaseLastWords(nKvDiag100::tStatus2& status) override;
+
+    u32 getDataInterruptCondition(nKvDiag100::tStatus2& status) override;
+    void setDataInterruptCondition(u32 condition, nKvDiag100::tStatus2& status, bool flushesNow) override;
+    void flushLevels(nKvDiag100::tStatus2& status) override;
+
+  private:
+    struct tPair {
+        u16 earlier, later;
+    };
+
+    bool isSet(nKvQrt200::tField field, nKvDiag100::tStatus2& status) {
+        return status.code >= 0 && chip_.getMap().readField(field, &status) != 0;
+    }
+    u32 countWords(nKvDiag100::tStatus2& status);
+    tPair takeWord() const;
+    void requestEmpty(bool on, nKvDiag100::tStatus2& status);
+    u32 getRequest() const;
+    u32 getDepth() const { return geometry_.size / geometry_.wordSize; }
+
+    nKvQrt200::tQRTHelper chip_;
+    nSylRLP100::tQRT_Sylvar& board_;
+    const bool isPlain_;
+    const std::uintptr_t dataAddress_;  // read for every word, so without shadow and status
+    u32 condition_ = kNotEmpty;
+    u32 halfFullWords_;  // as the hardware has it
+    // A plain FIFO goes on with the other half of its words after a single sample was taken.
+    bool isLowerHalfEarlier_ = false;
+    // The second half of a word whose first half was wanted alone.
+    u16 heldSample_ = 0;
+    bool holdsSample_ = false;
+};
+
+}  // namespace nSylP100

@@ -1,0 +1,176 @@
+#include "kvvarop/ai/qrt/tAIDeviceFIFOWPellum.h"
+
+#include <algorithm>
+
+namespace nSylP100 {
+
+using namespace nSylRLP100::nQRT;
+using nKvDiag100::tStatus2;
+
+tAIDeviceFIFOWPellum::tAIDeviceFIFOWPellum(const tGeometry& geometry, const nSylRLP100::tFPGAWindow& window,
+                                           const tSylvarRegisterMaps& maps, bool isSimulated,
+                                           tStatus2& status)
+    : tBaseAIDeviceFIFO(geometry, sourceOf(*maps.chipDispatcher, nKvQrt200::kAIOverflow),
+                        sourceOf(*maps.fpgaDispatcher, kPellumAIFIFO), status),
+      window_(window),
+      fpga_(*maps.fpgaInput),
+      chip_(*maps.chipDispatcher),
+      dataAddress_(fpga_.getAddressSpace().base + kPellumInputRegisters[static_cast<u32>(kInputData)].offset),
+      isSimulated_(isSimulated) {
+    if (window.blockSizeInBytes != sizeof(held_))
+        raise(status, kStatusInconsistent);
+    fpga_.writeRegister(kInputControl, 0, &status, true);
+    fpga_.writeField(kInputOption, 1, &status);
+    fpga_.writeField(kInputLevelInBytes, geometry.size, &status);
+    fpga_.writeField(kInputSizeInBytes, geometry.size, &status);
+    fpga_.writeField(kInputLastByteOffset, geometry.size - 1, &status);
+    fpga_.writeDirect(kSetInputWritePosition, 0, &status);
+    fpga_.writeDirect(kSetInputReadPosition, 0, &status);
+}
+
+// ---- A run
+
+// The interrupt stage switches its enable in the same register.
+void tAIDeviceFIFOWPellum::control(tInputField field, u32 value, tStatus2& status) {
+    nKvChip100::runAtomically(fpga_.getBus(), status, [&] { fpga_.writeField(field, value, &status); });
+}
+
+void tAIDeviceFIFOWPellum::programMode(tStatus2& status) {
+    control(kInputOverwrites, overwrites(), status);
+}
+
+// A record that is held goes by DMA only when it is complete.
+void tAIDeviceFIFOWPellum::setRunning(bool on, tStatus2& status) {
+    if (on && settings.mode == kByDMA && !overwrites())
+        control(kInputDMA, 1, status);
+    control(kInputRuns, on, status);
+    if (!on)
+        control(kInputDMA, 0, status);
+}
+
+void tAIDeviceFIFOWPellum::clear(tStatus2& status) {
+    if (status.code < 0)
+        return;
+    nextHeld_ = heldEnd_ = 0;
+    for (const tPellumInputID id : {kSetInputPending, kSetInputWritePosition, kSetInputReadPosition})
+        fpga_.writeDirect(id, 0, &status);
+    flushLevels(status);  // the end of the last record has lowered it
+}
+
+void tAIDeviceFIFOWPellum::releaseLastWords(tStatus2& status) {
+    fpga_.writeField(kInputLevelInBytes, 0, &status);
+}
+
+// What fills up the last block, or the last word, follows the record; it must not reach its beginning.
+void tAIDeviceFIFOWPellum::keepLastSamples(u64 samples, tStatus2& status) {
+    const u32 size = geometry_.size;
+    const u64 bytes = samples * sizeof(u16);
+    if (bytes + window_.blockSizeInBytes > size)
+        return raise(status, kStatusRecordExceedsOnboardMemory);
+    const u32 pending = fpga_.readField(kInputPendingSamples, &status);
+    const u64 end = fpga_.readField(kInputWriteByte, &status) + u64{pending} * sizeof(u16);
+    fpga_.writeDirect(kSetInputPending, 0, &status);
+    if (pending == 0 && samples % 2 != 0)
+        fpga_.writeDirect(kSetInputWritePosition, static_cast<u32>((end + sizeof(u16)) % size), &status);
+    fpga_.writeDirect(kSetInputReadPosition, static_cast<u32>((end + size - bytes) % size), &status);
+    control(kInputDMA, 1, status);
+}
+
+// ---- Samples. A word holds the earlier one in its lower half
+
+// No FPGA stands behind a simulated device, whose quiet memory would read as a full ring.
+u32 tAIDeviceFIFOWPellum::countBytes(tStatus2& status) {
+    if (isSimulated_ || fpga_.readField(kIsInputEmpty, &status) != 0)
+        return 0;
+    const u32 read = fpga_.readField(kInputReadByte, &status);
+    const u32 written = fpga_.readField(kInputWriteByte, &status);
+    return status.code < 0 ? 0 : read < written ? written - read : geometry_.size - read + written;
+}
+
+u32 tAIDeviceFIFOWPellum::countReady(tStatus2& status) {
+    return std::max<u32>(countBytes(status) / sizeof(u32) * 2 + (heldEnd_ - nextHeld_), 1);
+}
+
+inline void tAIDeviceFIFOWPellum::takeWords(u16* destination, std::size_t words) const {
+    const std::uintptr_t data = dataAddress_;
+    for (; words > 0; --words, destination += 2) {
+        const u32 word = volatileRead32(data);
+        destination[0] = static_cast<u16>(kEarlierInputSample.extract(word));
+        destination[1] = static_cast<u16>(kLaterInputSample.extract(word));
+    }
+}
+
+u32 tAIDeviceFIFOWPellum::takeHeld(u16* destination, u32 count) {
+    const u32 taken = std::min(count, heldEnd_ - nextHeld_);
+    std::copy_n(held_.begin() + nextHeld_, taken, destination);
+    nextHeld_ += taken;
+    return taken;
+}
+
+u32 tAIDeviceFIFOWPellum::readWords(u16* destination, u32 count, tStatus2& status) {
+    u32 done = takeHeld(destination, count);
+    while (done < count) {
+        const u32 words = countBytes(status) / sizeof(u32);
+        if (words == 0)
+            break;
+        const u32 pairs = std::min(words, (count - done) / 2);
+        takeWords(destination + done, pairs);
+        done += 2 * pairs;
+        if (words > pairs && done < count) {
+            takeWords(held_.data(), 1);
+            nextHeld_ = 0;
+            heldEnd_ = 2;
+            done += takeHeld(destination + done, 1);
+        }
+    }
+    return done;
+}
+
+u32 tAIDeviceFIFOWPellum::read(u16* destination, u32 count, tStatus2& status) {
+    u32 done = readWords(destination, count, status);
+    if (done == count)
+        return done;
+    const u32 pending = fpga_.readField(kInputPendingSamples, &status);
+    if (pending == 0 || !isEmpty(status, false) || status.code < 0)  // else they are not the next ones
+        return done + readWords(destination + done, count - done, status);
+    fpga_.writeDirect(kSetInputPending, 0, &status);
+    takeWords(held_.data(), kBlockSamples / 2);
+    nextHeld_ = 0;
+    heldEnd_ = pending;
+    return done + takeHeld(destination + done, count - done);
+}
+
+bool tAIDeviceFIFOWPellum::isEmpty(tStatus2& status, bool countsSingleSample) {
+    if (status.code < 0 || isSimulated_)
+        return true;
+    return nextHeld_ == heldEnd_ && fpga_.readField(kIsInputEmpty, &status) != 0 &&
+           !(countsSingleSample && fpga_.readField(kInputPendingSamples, &status) != 0);
+}
+
+// ---- Levels
+
+void tAIDeviceFIFOWPellum::setDataInterruptCondition(u32 condition, tStatus2& status, bool flushesNow) {
+    if (status.code < 0)
+        return;
+    condition_ = condition;
+    if (flushesNow)
+        flushLevels(status);
+}
+
+void tAIDeviceFIFOWPellum::flushLevels(tStatus2& status) {
+    const u32 level = condition_ == kNotEmpty || condition_ == kHeld ? 0
+                      : condition_ == kHalfFull                      ? window_.halfLevelInBytes
+                                                                     : kInputLevelInBytes.mask();
+    fpga_.writeField(kInputLevelInBytes, level, &status);
+}
+
+// The memory holds seconds of samples; one interrupt must not take as long.
+u32 tAIDeviceFIFOWPellum::getMostPerInterrupt() const {
+    constexpr u32 kSmallBlocks = 512, kLargeBlocks = 4;
+    const u32 block = std::max(settings.transferBlock, 1u);
+    if (block <= kBlockSamples)
+        return kSmallBlocks * block;
+    return std::min(kLargeBlocks * block, tBaseAIDeviceFIFO::getMostPerInterrupt());
+}
+
+}  // namespace nSylP100

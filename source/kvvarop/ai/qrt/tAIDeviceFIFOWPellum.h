@@ -1,0 +1,64 @@
+#pragma once
+
+#include <array>
+
+#include "kvvarop/ai/tBaseAIDeviceFIFO.h"
+#include "kvvarop/qrt/tSylvarRegisterMaps.h"
+
+namespace nSylP100 {
+
+// The FIFO in the memory of the second FPGA: a ring that is written in blocks. The samples of a block that is
+// not full yet are its single samples: they come out only when the block is filled up with zeros.
+class tAIDeviceFIFOWPellum final : public tBaseAIDeviceFIFO {
+  public:
+    // The geometry's size is that of the memory that the board really has.
+    tAIDeviceFIFOWPellum(const tGeometry& geometry, const nSylRLP100::tFPGAWindow& window,
+                         const tSylvarRegisterMaps& maps, bool isSimulated, nKvDiag100::tStatus2& status);
+
+    u32 read(u16* destination, u32 count, nKvDiag100::tStatus2& status) override;
+    u32 readWords(u16* destination, u32 count, nKvDiag100::tStatus2& status) override;
+    u32 countReady(nKvDiag100::tStatus2& status) override;
+    bool isEmpty(nKvDiag100::tStatus2& status, bool countsSingleSample) override;
+    bool isFull(nKvDiag100::tStatus2&) override { return false; }
+    bool isHalfFull(nKvDiag100::tStatus2& status) override {
+        return countBytes(status) >= window_.halfLevelInBytes;
+    }
+    bool hasOverflowed(nKvDiag100::tStatus2& status) override {
+        return chip_.isAsserted(nKvQrt200::kAIOverflow, status);
+    }
+    void clear(nKvDiag100::tStatus2& status) override;
+    void releaseLastWords(nKvDiag100::tStatus2& status) override;
+    void keepLastSamples(u64 samples, nKvDiag100::tStatus2& status) override;
+    u32 getLeastAtOverflow() const override { return getCapacity() - kBlockSamples; }
+    u32 getMostPerInterrupt() const override;
+
+    u32 getDataInterruptCondition(nKvDiag100::tStatus2& status) override {
+        return status.code < 0 ? 0xFFFFFFFF : condition_;
+    }
+    void setDataInterruptCondition(u32 condition, nKvDiag100::tStatus2& status, bool flushesNow) override;
+    void flushLevels(nKvDiag100::tStatus2& status) override;
+
+  private:
+    static constexpr u32 kBlockSamples = 16;
+
+    bool overwrites() const override { return condition_ == kHeld; }
+    void programMode(nKvDiag100::tStatus2& status) override;
+    void setRunning(bool on, nKvDiag100::tStatus2& status) override;
+    void control(nSylRLP100::nQRT::tInputField field, u32 value, nKvDiag100::tStatus2& status);
+
+    u32 countBytes(nKvDiag100::tStatus2& status);
+    void takeWords(u16* destination, std::size_t words) const;
+    u32 takeHeld(u16* destination, u32 count);
+
+    const nSylRLP100::tFPGAWindow& window_;
+    nSylRLP100::tPellumInput& fpga_;
+    nKvQrt200::tInterruptDispatcher& chip_;
+    const std::uintptr_t dataAddress_;  // read for every word, so without shadow and status
+    const bool isSimulated_;
+    u32 condition_ = kNotEmpty;
+    // Taken from the ring and not wanted yet: the rest of a word, or of a block that was filled up.
+    std::array<u16, kBlockSamples> held_{};
+    u32 nextHeld_ = 0, heldEnd_ = 0;
+};
+
+}  // namespace nSylP100

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "kvrtp/drivers.h"
+#include "kvvarorlp/boards/boardDescriptor.h"
+
+namespace nSylR100 {
+
+// The bytes of memory behind an older board's FIFOs.
+struct tMemorySizes {
+    u32 ai = 0, ao = 0;
+};
+
+// What the model has, unless its FPGA measures something else.
+tMemorySizes getUsualMemorySizes(const nSylRLP100::tBoardDescriptor& descriptor);
+
+// Reads the image files that the descriptor names and has the driver load them, one by one.
+tMemorySizes downloadFPGAImages(nKvRt100::tDriverProxy& proxy, const nSylRLP100::tBoardDescriptor& descriptor,
+                                nKvDiag100::tStatus2& status);
+
+}  // namespace nSylR100

@@ -1,0 +1,175 @@
+#include "kvvaror/driver/tDriver.h"
+
+#include "kvvarop/qrt/tFPGADownloader.h"
+#include "kvvaror/driver/driverControls.h"
+#include "kvvaror/pools/tVaro_GUIDIdentifier.h"
+
+namespace nSylR100 {
+
+using nKvDiag100::tStatus2;
+
+tDriver::~tDriver() {
+    tearDown();
+}
+
+void tDriver::initialize(const nKvBroker100::tGUID& deviceGUID, u32 deviceID, tStatus2& status) {
+    if (status.code < 0)
+        return;
+    adopt(deviceGUID, deviceID, status);
+    findDevice(status);
+    descriptor_ = nSylRLP100::findBoardDescriptor(productID_, status);
+    if (descriptor_ != nullptr && descriptor_->qrtRecord == nullptr)
+        raise(status, kStatusProductNotSupported);
+    if (status.code < 0) {
+        descriptor_ = nullptr;
+        productID_ = 0;
+        return;
+    }
+    memory_ = getUsualMemorySizes(*descriptor_);
+}
+
+std::span<const tBaseDriver::tControl> tDriver::getOwnControls() const {
+    using enum tControl::tModes;
+    constexpr i32 kNone = tControl::kNone;
+    // clang-format off
+    static constexpr tControl kControls[] = {
+        // code                  modes            in                out
+        {kDriverRebuild,         kUnlessReleased, kNone,            kNone,       handleBy<&tDriver::rebuild>},
+        {kDriverReserveRouting,  kUnlessReleased, kNone,            sizeof(i32), handleBy<&tDriver::suspendRouting>},
+        {kDriverReleaseRouting,  kUnlessReleased, sizeof(i32),      kNone,       handleBy<&tDriver::resumeRouting>},
+        {kDriverCreateResources, kUnlessReleased, kNone,            kNone,       handleBy<&tDriver::buildUnlessInUse>},
+        {kDriverDownload,        kInEveryMode,    kImageHeaderSize, kNone,       handleBy<&tDriver::download>},
+        {kDriverTearDown,        kInEveryMode,    kNone,            kNone,       handleBy<&tDriver::tearDownUnlessInUse>},
+        {kDriverStartFailed,     kUnlessReleased, sizeof(i32),      kNone,       handleBy<&tDriver::noteLoadFailure>},
+    };
+    // clang-format on
+    return kControls;
+}
+
+// ---- Modes
+
+void tDriver::rebuild(tStatus2& status) {
+    if (loadFailure_ != nullptr) {
+        loadFailure_->reserve(nullptr, status);
+        return;
+    }
+    tearDown();
+    build(status);
+}
+
+void tDriver::buildUnlessInUse(tStatus2& status) {
+    tearDownUnlessInUse(status);
+    build(status);
+}
+
+// The reservation goes with the resources. Nobody holds those of a failed start.
+void tDriver::tearDownUnlessInUse(tStatus2& status) {
+    if (poolRoot_ != nullptr && loadFailure_ == nullptr)
+        poolRoot_->reserveResource(nKvRt100::tGUIDIdentifier(deviceGUID_), nullptr, status);
+    if (status.code >= 0)
+        tearDown();
+}
+
+// The board's routing is there as far as the board comes up, but the only pool is the one that refuses.
+void tDriver::noteLoadFailure(const tCall& call, tStatus2& status) {
+    const i32 code = call.in->readI32(&status.code);
+    if (descriptor_ == nullptr)
+        return raise(status, kStatusObjectMissing);
+    tearDown();
+    runMerged(status, [&](tStatus2& own) {
+        createResources(own);
+        if (own.code >= 0)
+            registerRoutables(own);
+    });
+    runMerged(status, [&](tStatus2& own) {
+        loadFailure_ = tryMake<tDriverLoadFailureResourcePool>(&own.code, code);
+        poolRoot_->addResource(tVaro_GUIDIdentifier(deviceGUID_), loadFailure_.get(), own);
+    });
+}
+
+// ---- Routing. While it is suspended, the board keeps its master timebase off the trigger bus
+
+void tDriver::suspendRouting(const tCall& call, tStatus2& status) {
+    if (board_ == nullptr)
+        return raise(status, kStatusNotInThisMode);
+    if (registrar_ == nullptr)
+        return raise(status, kStatusObjectMissing);
+    registrar_->reserveRouting(deviceGUID_, status);
+    if (status.code < 0)
+        return;
+    nKvQrt200::tMemMappedQRT& chip = *board_->device->maps->chip;
+    const nKvChip100::tGroupGuard routing(chip, nKvQrt200::kRoutingGroup, &status);
+    const bool wasDriving = chip.getField(nKvQrt200::kDrivesMasterTimebase, &status) != 0;
+    if (wasDriving)
+        chip.writeField(nKvQrt200::kDrivesMasterTimebase, 0, &status);
+    call.out->writeI32(wasDriving, &status.code);
+}
+
+void tDriver::resumeRouting(const tCall& call, tStatus2& status) {
+    if (board_ == nullptr || registrar_ == nullptr)
+        return raise(status, kStatusObjectMissing);
+    nKvQrt200::tMemMappedQRT& chip = *board_->device->maps->chip;
+    {
+        const nKvChip100::tGroupGuard routing(chip, nKvQrt200::kRoutingGroup, &status);
+        chip.writeField(nKvQrt200::kDrivesMasterTimebase, call.in->readI32(&status.code) != 0, &status, true);
+    }
+    registrar_->releaseRouting(deviceGUID_, status);
+}
+
+// ---- FPGA images
+
+void tDriver::download(const tCall& call, tStatus2& status) {
+    const i32 kind = call.in->readI32(&status.code);
+    const u32 length = call.in->readU32(&status.code);
+    if (descriptor_ == nullptr)
+        return raise(status, kStatusObjectMissing);
+    if (call.in->getSize() - kImageHeaderSize < length)
+        return raise(status, kStatusInconsistent);
+    if (kind < kFirstFPGAImage || kind > kAOMemoryDetectImage)
+        return;
+    // A download resets the board's registers under the primitives and their tasks.
+    if (isRegistered())
+        return raise(status, kStatusNotInThisMode);
+    const bool answers = call.out != nullptr && (kind == kAIMainImage || kind == kAOMemoryDetectImage);
+    if (answers)
+        checkBlock(call.out, sizeof(u32), status);
+
+    const std::span<const u8> image(call.in->getBufferPtr() + kImageHeaderSize, length);
+    if (kind == kFirstFPGAImage)
+        return downloadFirst(image, status);
+    const bool isInput = kind == kAIMainImage || kind == kAIMemoryDetectImage;
+    const nSylRLP100::tFPGAWindow* const window = isInput ? descriptor_->aiRecord->fifo->inputWindow
+                                                  : descriptor_->aoRecord != nullptr
+                                                      ? descriptor_->aoRecord->outputWindow
+                                                      : nullptr;
+    downloadSecond(window, image, status);
+    if (status.code < 0)
+        return;
+
+    u32& memorySize = isInput ? memory_.ai : memory_.ao;
+    u32 found = memorySize;
+    if (kind == kAIMemoryDetectImage || kind == kAOMemoryDetectImage)
+        found = nSylP100::detectFPGAMemory(deviceID_, *window, status);
+    else if (kind == kAIMainImage && window->memoryDetectImageName.empty())
+        found = nSylP100::awaitReportedMemory(deviceID_, status);
+    if (status.code >= 0)
+        memorySize = found;
+    if (answers)
+        call.out->writeU32(memorySize, &status.code);
+}
+
+void tDriver::downloadFirst(std::span<const u8> image, tStatus2& status) {
+    if (descriptor_->fpgaRecord == nullptr)
+        return raise(status, kStatusObjectMissing);
+    nSylP100::tSylvarFPGADownloader(*node_, *descriptor_->fpgaRecord, status).download(image, status);
+}
+
+void tDriver::downloadSecond(const nSylRLP100::tFPGAWindow* window, std::span<const u8> image,
+                             tStatus2& status) {
+    if (window == nullptr)
+        return raise(status, kStatusObjectMissing);
+    nSylP100::tSylvarPellumDownloader(*node_, *window->image, window->programMode, status)
+        .download(image, status);
+}
+
+}  // namespace nSylR100

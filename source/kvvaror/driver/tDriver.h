@@ -1,0 +1,53 @@
+#pragma once
+
+#include "kvvarop/qrt/tSylvarDevice.h"
+#include "kvvaror/driver/fpgaImages.h"
+#include "kvvaror/driver/tBaseDriver.h"
+#include "kvvaror/pools/tDriverLoadFailureResourcePool.h"
+
+namespace nSylR100 {
+
+// The driver of an older board. It builds nothing by itself: its initialiser first has it load the FPGAs,
+// then create the resources. When that fails, every reservation of the device is told why.
+class tDriver final : public tBaseDriver {
+  public:
+    tDriver() = default;
+    ~tDriver() override;
+
+    void initialize(const nKvBroker100::tGUID& deviceGUID, u32 deviceID,
+                    nKvDiag100::tStatus2& status) override;
+
+    // The board's objects, each on those before it.
+    struct tBoard {
+        std::unique_ptr<nSylP100::tSylvarDevice> device;
+        std::unique_ptr<nKvRoute210::iRoutableResource> chipRoutable, aiRoutable, aoRoutable, cdioRoutable;
+    };
+
+  private:
+    std::span<const tControl> getOwnControls() const override;
+    void createBoard(nKvDiag100::tStatus2& status) override;
+    void registerRoutables(nKvDiag100::tStatus2& status) override;
+    void destroyBoard() override;
+    bool canRelease() const override { return poolRoot_ != nullptr; }
+
+    // Controls
+    void rebuild(nKvDiag100::tStatus2& status);
+    void suspendRouting(const tCall& call, nKvDiag100::tStatus2& status);
+    void resumeRouting(const tCall& call, nKvDiag100::tStatus2& status);
+    void buildUnlessInUse(nKvDiag100::tStatus2& status);
+    void tearDownUnlessInUse(nKvDiag100::tStatus2& status);
+    void noteLoadFailure(const tCall& call, nKvDiag100::tStatus2& status);
+    void download(const tCall& call, nKvDiag100::tStatus2& status);
+
+    bool isRegistered() const { return board_ != nullptr && loadFailure_ == nullptr; }
+    void downloadFirst(std::span<const u8> image, nKvDiag100::tStatus2& status);
+    void downloadSecond(const nSylRLP100::tFPGAWindow* window, std::span<const u8> image,
+                        nKvDiag100::tStatus2& status);
+
+    const nSylRLP100::tBoardDescriptor* descriptor_ = nullptr;  // null until initialize has found it
+    tMemorySizes memory_;
+    std::unique_ptr<tBoard> board_;
+    std::unique_ptr<tDriverLoadFailureResourcePool> loadFailure_;
+};
+
+}  // namespace nSylR100

@@ -1,0 +1,14 @@
+#pragma once
+
+#include "kvrtp/drivers.h"
+
+namespace nSylR100 {
+
+// Brings an older board up: FPGA images, resources, stored calibration. Once the model is known it does not
+// fail: the driver keeps what went wrong, and tells it to everybody who wants the board.
+class tDriverInitializer final : public nKvRt100::iDriverInitializer {
+  public:
+    void initialize(nKvRt100::tDriverProxy& proxy, nKvDiag100::tStatus2& status) override;
+};
+
+}  // namespace nSylR100

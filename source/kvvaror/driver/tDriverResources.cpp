@@ -1,0 +1,99 @@
+#include "kvvaror/driver/commonResources.h"
+#include "kvvaror/driver/tDriver.h"
+#include "kvvaror/routables/qrtRoutables.h"
+#include "kvvaror/routables/tRoutableAI.h"
+#include "kvvaror/routables/tRoutableRegistrar.h"
+
+// An older board's objects and pools, from their making to their end.
+namespace nSylR100 {
+
+using nKvDiag100::tStatus2;
+using nKvRt100::iResourcePool;
+
+namespace {
+
+using tQRTObjects = tDriver::tBoard;
+
+template <auto kPart>
+std::unique_ptr<iResourcePool> poolCalibration(tQRTObjects& board, u32, tStatus2& status) {
+    return makePool((*board.device->calibration.*kPart).get(), status);
+}
+
+template <const char* const& kName>
+std::unique_ptr<iResourcePool> poolQRTCounter(tQRTObjects& board, u32, tStatus2& status) {
+    const nSylP100::tSylvarDevice& device = *board.device;
+    return nKvQrtR100::tQRTCounterResource::createQRTCounterResource(
+        *device.maps->chip, *device.counterDMATap, *device.maps->chipDispatcher, kName, status);
+}
+
+using nKvQrtR100::kQRTCounter0Name, nKvQrtR100::kQRTCounter1Name;
+using nSylP100::tCalSubsystem;
+
+// clang-format off
+constexpr tResourceRow<tQRTObjects> kQRTResources[] = {
+    {kQRTCounter0Name,         0, one, poolQRTCounter<kQRTCounter0Name>},
+    {kQRTCounter1Name,         0, one, poolQRTCounter<kQRTCounter1Name>},
+    {"AIRefVoltageController", 0, one, poolCalibration<&tCalSubsystem::aiController>},
+    {"AORefVoltageController", 0, one, poolCalibration<&tCalSubsystem::aoController>},
+};
+// clang-format on
+
+void createQRTRoutables(tQRTObjects& board, tStatus2& status) {
+    const nSylP100::tSylvarDevice& device = *board.device;
+    const nSylP100::tSylvarRegisterMaps& maps = *device.maps;
+    if (device.descriptor->variantTag == nSylRLP100::tVariantTag::kLeg)
+        board.chipRoutable = tryMake<tRoutableQRTWrapperForSyLegacy>(&status.code, *maps.board, *maps.chip);
+    else
+        board.chipRoutable = tryMake<nKvQrtR100::tRoutableQRT>(&status.code, *maps.chip);
+    board.aiRoutable = tryMake<tRoutableAI>(&status.code, *device.ai->engine);
+    if (device.descriptor->aoRecord == nullptr)
+        board.aoRoutable = tryMake<tDummyRoutable>(&status.code);
+    if (maps.cdio != nullptr)
+        board.cdioRoutable = tryMake<tRoutableQRTCDIO>(&status.code, *maps.cdio);
+    else
+        board.cdioRoutable = tryMake<tDummyRoutable>(&status.code);
+}
+
+}  // namespace
+
+void tDriver::createBoard(tStatus2& status) {
+    if (descriptor_ == nullptr)
+        return raise(status, kStatusObjectMissing);
+    board_ = tryMake<tBoard>(&status.code);
+    if (board_ == nullptr)
+        return;
+    board_->device = tryMake<nSylP100::tSylvarDevice>(&status.code, *node_, *descriptor_, deviceGUID_,
+                                                      memory_.ai, deviceInfo_.simulated != 0, status);
+    if (status.code < 0)
+        return;
+    createQRTRoutables(*board_, status);
+    createPools(kCommonResources<tBoard>, *board_, status);
+    createPools(kQRTResources, *board_, status);
+}
+
+void tDriver::destroyBoard() {
+    board_.reset();
+    loadFailure_.reset();
+}
+
+void tDriver::registerRoutables(tStatus2& status) {
+    auto registrar = nKvBroker100::createByName<iRoutableRegistrar>(descriptor_->registrarName, &status.code);
+    if (registrar == nullptr)
+        return;
+    const std::string_view terminalSets[] = {"AI",
+                                             descriptor_->aoRecord != nullptr ? "AO" : "",
+                                             "CTR0",
+                                             "CTR1",
+                                             descriptor_->routingRecord->hasTriggerBus ? "TRIGBUS" : "",
+                                             descriptor_->aiRecord->analogTrigger != nullptr ? "ATC" : "",
+                                             descriptor_->cdioRecord != nullptr ? "CDIO" : ""};
+    registrar->registerRoutables(deviceGUID_, *node_,
+                                 {.cdio = board_->cdioRoutable.get(),
+                                  .chip = board_->chipRoutable.get(),
+                                  .ai = board_->aiRoutable.get(),
+                                  .ao = board_->aoRoutable.get()},
+                                 terminalSets, status);
+    registrar_ = std::move(registrar);
+}
+
+}  // namespace nSylR100

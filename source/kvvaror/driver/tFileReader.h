@@ -1,0 +1,23 @@
+#pragma once
+
+#include <span>
+#include <string_view>
+
+#include "kvdiagp/status.h"
+#include "kvhostp/tMemBlockReferenceBase.h"
+
+namespace nSylR100 {
+
+// Holds the contents of one file of the target.
+class tFileReader {
+  public:
+    enum tFolder : u32 { kAsGiven, kDriverFolder, kSharedFolder, kFPGAFolder };
+
+    // The whole file, until the next read or the reader's end; nothing after an error.
+    std::span<const u8> read(std::string_view fileName, tFolder folder, nKvDiag100::tStatus2& status);
+
+  private:
+    tMemBlockReferenceBase contents_;
+};
+
+}  // namespace nSylR100
