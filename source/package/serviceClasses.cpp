@@ -1,5 +1,5 @@
-#include "kvvaror/driver/tDriverInitializer.h"
 #include "kvvaror/clients/tTarselSylvarDriverClient.h"
+#include "kvvaror/driver/tDriverInitializer.h"
 #include "kvvaror/driver/tTarselSylvarDriverInitializer.h"
 #include "kvvaror/eeprom/tVaroEEPROMRuntimeManager.h"
 #include "kvvaror/version.h"
