@@ -1,3 +1,4 @@
+#include "kvvaror/clients/tDriverClient.h"
 #include "kvvaror/clients/tTarselSylvarDriverClient.h"
 #include "kvvaror/driver/tDriverInitializer.h"
 #include "kvvaror/driver/tTarselSylvarDriverInitializer.h"
@@ -10,6 +11,7 @@ tClassRows registerServiceClasses() {
         KV_CLASS(nSylR100::tVaroEEPROMRuntimeManager),
         KV_CLASS(nSylR100::tTarselSylvarDriverClient),
         KV_CLASS(nSylR100::tTarselSylvarDriverInitializer),
+        KV_CLASS(nSylR100::tDriverClient),
         KV_CLASS(nSylR100::tDriverInitializer),
         KV_CLASS(nSylR100::tNetworkVersion),
     });

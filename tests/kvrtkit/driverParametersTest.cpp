@@ -56,4 +56,14 @@ TEST_F(DriverParameters, ABadValueIsAnErrorAndNotRemembered) {
     EXPECT_EQ(status.code, 0);
 }
 
+TEST_F(DriverParameters, AnEmptyTextCountsAsAbsent) {
+    target.write("kvvexa.ini", "[sylrp]\nWord=\n");
+    EXPECT_EQ(getDriverText("Word", "usual", status), "usual");
+    target.write("kv-rt.ini", "[sylrp]\nWord = second\n");
+    EXPECT_EQ(getDriverText("Word", "usual", status), "second");
+    target.write("kvvexa.ini", "[sylrp]\nWord=\"a b\"\n");
+    EXPECT_EQ(getDriverText("Word", "usual", status), "a b");
+    EXPECT_EQ(status.code, 0);
+}
+
 }  // namespace

@@ -49,4 +49,12 @@ tMemorySizes downloadFPGAImages(nKvRt100::tDriverProxy& proxy, const nSylRLP100:
     return sizes;
 }
 
+void reloadMainImages(nKvRt100::tDriverProxy& proxy, const nSylRLP100::tBoardDescriptor& descriptor,
+                      tStatus2& status) {
+    u32 aiMemory = 0;
+    downloadFile(proxy, kAIMainImage, descriptor.aiRecord->fifo->inputWindow->image->fileName, &aiMemory,
+                 status);
+    downloadFile(proxy, kAOMainImage, descriptor.aoRecord->outputWindow->image->fileName, nullptr, status);
+}
+
 }  // namespace nSylR100

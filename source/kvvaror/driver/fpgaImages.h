@@ -17,4 +17,8 @@ tMemorySizes getUsualMemorySizes(const nSylRLP100::tBoardDescriptor& descriptor)
 tMemorySizes downloadFPGAImages(nKvRt100::tDriverProxy& proxy, const nSylRLP100::tBoardDescriptor& descriptor,
                                 nKvDiag100::tStatus2& status);
 
+// The two that make the FIFOs, on a board that has both in its FPGA and has been started before.
+void reloadMainImages(nKvRt100::tDriverProxy& proxy, const nSylRLP100::tBoardDescriptor& descriptor,
+                      nKvDiag100::tStatus2& status);
+
 }  // namespace nSylR100

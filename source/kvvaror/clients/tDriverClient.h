@@ -1,0 +1,16 @@
+#pragma once
+
+#include "kvvaror/clients/tBaseDriverClient.h"
+
+namespace nSylR100 {
+
+// The client of an older board. It may be verified beside a task.
+class tDriverClient final : public tBaseDriverClient {
+  public:
+    void enable(tStatus2& status) override;
+
+  private:
+    bool isIdentified(tStatus2& status) override;
+};
+
+}  // namespace nSylR100
