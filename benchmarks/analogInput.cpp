@@ -1,6 +1,7 @@
 #include <benchmark/benchmark.h>
 
 #include "kvvarop/ai/tarsel/tTarselSylvarAISubsystem.h"
+#include "kvvarop/qrt/tSylvarDevice.h"
 #include "kvvarorlp/boards/productIDs.h"
 #include "tPlainDevice.h"
 
@@ -8,19 +9,74 @@
 namespace {
 
 using namespace nSylP100;
+using namespace nSylRLP100;
 using nKvDiag100::tStatus2;
 
 constexpr u32 kChannels = 4;
 constexpr u32 kScans = 1000;
-constexpr u32 kSamples = kScans * kChannels;
 
-class tAnalogInput {
+// What differs between the FIFOs: their board, and the registers that show how many words wait.
+class tNewerFIFO {
+  protected:
+    const tPlainDevice device;
+
   public:
+    void setWords(u32 words) const {
+        volatileWrite32(device.base + 0x44C, words << 16 | (words != 0) << 2);
+        volatileWrite32(device.base + 0x468, words != 0 ? 0x81008100 : 0);  // and that is an interrupt
+    }
+    u32 countWords() const { return volatileRead32(device.base + 0x44C) >> 16; }
+    u32 takeWord() const { return std::rotl(volatileRead32(device.base + 0x450), 16); }
+
+    static constexpr u32 kSamples = kScans * kChannels;
+    tStatus2 status;
+    tTarselSylvarBus maps{*device.node, *findBoardDescriptor(nProductID::kPXIe_R754, status), {}, status};
+    tTarselSylvarAISubsystem ai{*findBoardDescriptor(nProductID::kPXIe_R754, status), maps, status};
+    iBus& bus = *maps.getBus();
+};
+
+template <u32 kProductID>
+class tOlderFIFO {
+  protected:
+    const tPlainDevice device;
+
+  public:
+    static constexpr u32 kSamples = 4094;  // what a half-full FIFO beside the chip surely has
+    tStatus2 status;
+    tSylvarDevice board{*device.node, *findBoardDescriptor(kProductID, status), {}, 1 << 20, false, status};
+    tAISubsystem& ai = *board.ai;
+    iBus& bus = *board.maps->windows.getBus();
+};
+
+struct tChipFIFO : tOlderFIFO<nProductID::kPCI_R740> {
+    void setWords(u32 words) const { volatileWrite16(device.base + 0x04, words != 0 ? 0xA000 : 0x1000); }
+    u32 countWords() const { return (volatileRead16(device.base + 0x04) & 0x2000) != 0 ? kSamples / 2 : 0; }
+    u32 takeWord() const { return std::rotl(volatileRead32(device.base + 0x1C), 16); }
+};
+
+struct tFPGAFIFO : tOlderFIFO<nProductID::kPCI_R745> {
+    void setWords(u32 words) const {
+        volatileWrite16(device.base + 0x06, words != 0 ? 0x8001 : 0);
+        volatileWrite32(base + 0x04, words != 0 ? 8 : 4);
+        volatileWrite32(base + 0x18, 4 * words);
+    }
+    u32 countWords() const { return (volatileRead32(base + 0x18) - volatileRead32(base + 0x10)) / 4; }
+    u32 takeWord() const { return volatileRead32(base + 0x0C); }
+
+    const std::uintptr_t base = board.maps->fpgaInput->getAddressSpace().base;
+};
+
+template <class FIFO>
+class tAnalogInput : public FIFO {
+  public:
+    using FIFO::ai, FIFO::status, FIFO::kSamples;
+
     tAnalogInput() {
         for (u32 channel = 0; channel < kChannels; ++channel) {
             tAIChannelEntry entry;
             entry.isGroupEnd = channel + 1 == kChannels;
             entry.channel = channel;
+            entry.range = k10V;
             ai.frontEnd->addChannel(entry, status);
         }
         ai.frontEnd->isChanged = false;
@@ -38,31 +94,25 @@ class tAnalogInput {
         ai.uncommitAll(status);
         tap.release(status);
     }
-    void setWords(u32 words) const { volatileWrite32(device.base + 0x44C, words << 16 | (words != 0) << 2); }
     void finish(benchmark::State& state) const {
         if (status.code < 0)
             state.SkipWithError(std::to_string(status.code).c_str());
         state.SetItemsProcessed(state.iterations() * kSamples);
     }
 
-    const tPlainDevice device;
-    tStatus2 status;
-    const nSylRLP100::tBoardDescriptor& descriptor =
-        *nSylRLP100::findBoardDescriptor(nSylRLP100::nProductID::kPXIe_R754, status);
-    tTarselSylvarBus bus{*device.node, descriptor, {}, status};
-    tTarselSylvarAISubsystem ai{descriptor, bus, status};
     std::vector<u16> samples = std::vector<u16>(kSamples);
 };
 
+template <class FIFO>
 void readByHand(benchmark::State& state) {
-    tAnalogInput input;
-    input.setWords(kSamples / 2);
+    tAnalogInput<FIFO> input;
+    input.setWords(FIFO::kSamples / 2);
     for (auto _ : state) {
-        const u32 words = volatileRead32(input.device.base + 0x44C) >> 16;
+        const u32 words = input.countWords();
         for (u32 n = 0; n < words; ++n) {
-            const u32 word = volatileRead32(input.device.base + 0x450);
-            input.samples[2 * n] = static_cast<u16>(word >> 16);
-            input.samples[2 * n + 1] = static_cast<u16>(word);
+            const u32 word = input.takeWord();
+            input.samples[2 * n] = static_cast<u16>(word);
+            input.samples[2 * n + 1] = static_cast<u16>(word >> 16);
         }
         benchmark::ClobberMemory();
     }
@@ -70,10 +120,10 @@ void readByHand(benchmark::State& state) {
 }
 
 void readByImmediateTap(benchmark::State& state) {
-    tAnalogInput input;
+    tAnalogInput<tNewerFIFO> input;
     tBaseAIImmediateTap& tap = *input.ai.immediateTap;
     input.arm(tap);
-    input.setWords(kSamples / 2);
+    input.setWords(input.kSamples / 2);
     for (auto _ : state) {
         if (tap.readScans(input.samples.data(), kScans, 1000, kMilliseconds, input.status) != kScans)
             state.SkipWithError("scans are missing");
@@ -83,32 +133,32 @@ void readByImmediateTap(benchmark::State& state) {
     input.finish(state);
 }
 
+template <class FIFO>
 void readByInterruptTap(benchmark::State& state) {
     struct tDestination final : tBaseAIInterruptTap::iDestination {
-        explicit tDestination(tAnalogInput& input) : input(input) {}
+        explicit tDestination(tAnalogInput<FIFO>& input) : input(input) {}
         u32 transfer(u32 bytes, tStatus2& status) override {
             const u32 read = input.ai.fifo->read(&input.samples[count], bytes / 2, status);
             count += read;
-            if (count == kSamples)
+            if (count == FIFO::kSamples)
                 input.setWords(0);
             return read * 2;
         }
         void reportEnd(const tStatus2& result, tStatus2&) override { input.status = result; }
-        tAnalogInput& input;
+        tAnalogInput<FIFO>& input;
         u32 count = 0;
     };
-    tAnalogInput input;
+    tAnalogInput<FIFO> input;
     tDestination destination(input);
     tBaseAIInterruptTap& tap = *input.ai.interruptTap;
     tap.setDestination(&destination);
-    input.ai.fifo->settings.transferBlock = kSamples / 4;
+    input.ai.fifo->settings.transferBlock = FIFO::kSamples / 2;
     input.arm(tap);
     for (auto _ : state) {
         destination.count = 0;
-        input.setWords(kSamples / 2);
-        volatileWrite32(input.device.base + 0x468, 0x81008100);  // samples wait, and that is an interrupt
-        nKvHostSim::runInterruptRound(*input.bus.getBus());
-        if (destination.count != kSamples)
+        input.setWords(FIFO::kSamples / 2);
+        nKvHostSim::runInterruptRound(input.bus);
+        if (destination.count != FIFO::kSamples)
             state.SkipWithError("samples are missing");
         benchmark::ClobberMemory();
     }
@@ -116,9 +166,13 @@ void readByInterruptTap(benchmark::State& state) {
     input.finish(state);
 }
 
-BENCHMARK(readByHand);
+BENCHMARK(readByHand<tNewerFIFO>);
 BENCHMARK(readByImmediateTap);
-BENCHMARK(readByInterruptTap);
+BENCHMARK(readByInterruptTap<tNewerFIFO>);
+BENCHMARK(readByHand<tChipFIFO>);
+BENCHMARK(readByInterruptTap<tChipFIFO>);
+BENCHMARK(readByHand<tFPGAFIFO>);
+BENCHMARK(readByInterruptTap<tFPGAFIFO>);
 
 }  // namespace
 

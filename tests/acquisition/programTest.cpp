@@ -38,7 +38,8 @@ class Acquire : public testing::Test {
     }
 
     // The scans of a text in which every value is as it must be.
-    static u64 countScans(const std::string& csv, u32 channels) {
+    static u64 countScans(const std::string& csv, u32 channels,
+                          const nSylRLP100::tBoardDescriptor& board = *getSimulatedBoards().front()) {
         std::string expected = "scan";
         for (u32 channel = 0; channel < channels; ++channel)
             expected += ",ai" + std::to_string(channel);
@@ -50,7 +51,7 @@ class Acquire : public testing::Test {
                 return scan;
             expected = std::to_string(scan);
             for (u32 channel = 0; channel < channels; ++channel)
-                expected += ',' + std::to_string(tSimulatedDevice::getExpectedSample(channel, scan));
+                expected += ',' + std::to_string(tSimulatedDevice::getExpectedSample(board, channel, scan));
             expected += '\n';
         }
         ADD_FAILURE() << "not the expected line: " << expected;
@@ -84,6 +85,17 @@ TEST_F(Acquire, WritesToItsOutputTheSamplesAlone) {
     EXPECT_EQ(run("--board=PCI-R784 --transfer=interrupt --channels=3 --scans=5000 --csv=-"), 0);
     EXPECT_EQ(countScans(output, 3), 5000u);
     EXPECT_TRUE(errors.starts_with("5000 scans of 3 channels at 10000 Hz in ")) << errors;
+}
+
+TEST_F(Acquire, WorksOnEveryBoardEitherWay) {
+    ASSERT_EQ(getSimulatedBoards().size(), 18u);
+    for (const nSylRLP100::tBoardDescriptor* const board : getSimulatedBoards()) {
+        for (const char* transfer : {"", " --transfer interrupt"}) {
+            const std::string arguments = "--csv - --board " + std::string(board->name) + transfer;
+            EXPECT_EQ(run(arguments), 0) << arguments << ": " << errors;
+            EXPECT_EQ(countScans(output, board->aiRecord->channelCount, *board), 1000u) << arguments;
+        }
+    }
 }
 
 TEST_F(Acquire, RefusesInOneLineWhatCannotBeDone) {

@@ -34,13 +34,22 @@ std::string describe(const tRequest& request) {
     return text.str();
 }
 
+// The newer boards, and an older one of each variant.
+const nSylRLP100::tBoardDescriptor& chooseBoard(tRandom& random) {
+    const std::string_view name =
+        random.choose({"PXIe-R754", "PCI-R784", "PCI-R740", "PXI-R745", "PCI-R763", "PCI-R773"});
+    return **std::ranges::find(getSimulatedBoards(), name, &nSylRLP100::tBoardDescriptor::name);
+}
+
 }  // namespace
 
 tStressedBoard::tStressedBoard(u32 accessTime, tRandom random, tJournal& journal)
     : accessTime_(accessTime),
       random_(random),
       journal_(journal),
-      descriptor_(*getSimulatedBoards()[random_.below(2)]),
+      descriptor_(chooseBoard(random_)),
+      fifo_(*descriptor_.aiRecord->fifo),
+      lag_(descriptor_.aiRecord->converter->parameters->scanCountOffset),
       device_(descriptor_, status_),
       request_(chooseRequest()) {
     EXPECT_EQ(status_.code, 0);
@@ -58,9 +67,11 @@ tRequest tStressedBoard::chooseRequest() {
     const tLimits limits = getLimits(descriptor_);
     tRequest request;
     request.channels = 1 + static_cast<u32>(random_.below(limits.channels));
-    request.range = random_.choose({nSylRLP100::k10V, nSylRLP100::k5V, nSylRLP100::k2V, nSylRLP100::k1V});
+    const auto ranges = descriptor_.aiRecord->converter->frontEnd->ranges->supportedRanges;
+    request.range = *ranges[random_.below(ranges.size())];
     request.scans = random_.oneIn(3) ? 0 : random_.spreadCount(limits.minimumScans, 30'000);
-    request.rate = random_.spread(std::max<f64>(100, request.scans), limits.maximumRate);
+    request.rate =
+        random_.spread(std::max({100.0, f64(request.scans), limits.minimumRate}), limits.maximumRate);
     if (random_.oneIn(8)) {
         request.transfer = tTransfer::kOnDemand;
         return request;
@@ -141,6 +152,8 @@ void tStressedBoard::runOnce() {
     static constexpr tFault kFaultsOfRuns[]{kNone, kNone,      kNone,        kOverflow, kOverrun,
                                             kStop, kStuckFIFO, kAbandonment, kCancel,   kRemoval};
     fault_ = random_.choose(kFaultsOfRuns);
+    if (fault_ == kStuckFIFO && isOlder() && !descriptor_.aiRecord->hasProgrammableThreshold)
+        fault_ = kNone;  // nobody waits for these to empty
     hasFaultBegun_ = hasFaultCome_ = false;
     scansAtFault_ = 0;
     first_ = delivered_ = 0;
@@ -204,13 +217,13 @@ bool tStressedBoard::configure() {
 }
 
 bool tStressedBoard::start() {
-    constexpr u32 kFIFOStatus = 0x44C;
+    const u32 fifoStatus = isOlder() ? 0x88 : 0x44C;
     const i32 commitCode = take("commit", [&](auto& s) { acquisition_->commit(s); });
-    device_.getBoard().hold(kFIFOStatus, fault_ == kStuckFIFO);
+    device_.getBoard().hold(fifoStatus, fault_ == kStuckFIFO);
     const i32 startCode = take("start", [&](auto& s) { acquisition_->start(s); });
-    device_.getBoard().hold(kFIFOStatus, false);
+    device_.getBoard().hold(fifoStatus, false);
     if (fault_ == kStuckFIFO) {
-        EXPECT_EQ(startCode, kNotEmptied);
+        EXPECT_EQ(startCode, isOlder() ? kOlderNotEmptied : kNotEmptied);
         return false;
     }
     for (const i32 code : {commitCode, startCode})
@@ -222,7 +235,7 @@ bool tStressedBoard::start() {
 void tStressedBoard::cause(tFault fault) {
     tStatus2 status;
     hasFaultBegun_ = true;
-    scansAtFault_ = device_.getScanCount();
+    scansAtFault_ = getConverted();
     switch (fault) {
         case kNone:
         case kStuckFIFO:
@@ -241,7 +254,7 @@ void tStressedBoard::cause(tFault fault) {
 
 // ---- Reading
 
-// A read starts each of its scans, and the board makes records of two.
+// A read starts each of its scans, and the board makes records of two, or longer by a converter's lag.
 void tStressedBoard::readOnDemand() {
     for (u64 reads = random_.below(10); reads > 0; --reads) {
         const u32 scans = random_.spreadCount(1, 20);
@@ -257,9 +270,11 @@ void tStressedBoard::readOnDemand() {
             return;
         }
         EXPECT_EQ(count, scans);
-        for (u32 i = 0; i < count * request_.channels; ++i)
-            ASSERT_EQ(samples_[i], tSimulatedDevice::getExpectedSample(i % request_.channels,
-                                                                       begin + 2 * (i / request_.channels)));
+        for (u32 i = 0; i < count * request_.channels; ++i) {
+            const u64 scan = begin + (1 + std::max(lag_, 1u)) * (i / request_.channels);
+            ASSERT_EQ(samples_[i],
+                      tSimulatedDevice::getExpectedSample(descriptor_, i % request_.channels, scan));
+        }
     }
 }
 
@@ -297,10 +312,11 @@ i32 tStressedBoard::read(u32 scans, u32 timeout) {
     const u32 count = acquisition_->read(samples_.data(), scans, timeout, status);
     note("read of ", scans, " in ", timeout, " ms: ", count, ", ", describe(status));
     if (count != 0 && delivered_ == 0)
-        first_ = static_cast<u16>(samples_[0]);
+        first_ = static_cast<u16>(samples_[0]) / tSimulatedDevice::getExpectedSample(descriptor_, 0, 1) %
+                 getPeriod();
     for (u32 i = 0; i < count * request_.channels; ++i) {
         const u64 scan = first_ + delivered_ + i / request_.channels;
-        const i16 expected = tSimulatedDevice::getExpectedSample(i % request_.channels, scan);
+        const i16 expected = tSimulatedDevice::getExpectedSample(descriptor_, i % request_.channels, scan);
         if (samples_[i] != expected) {
             ADD_FAILURE() << "channel " << i % request_.channels << " of scan " << scan << " is "
                           << samples_[i] << ", not " << expected;
@@ -321,12 +337,23 @@ i32 tStressedBoard::read(u32 scans, u32 timeout) {
 void tStressedBoard::checkLag() {
     if (request_.referenceTrigger || hasFaultBegun_ || isTooFastForInterrupts())
         return;
-    const nSylRLP100::tAIFIFORecord& fifo = *descriptor_.aiRecord->fifo;
     const u64 scans =
         request_.transfer == tTransfer::kDMA
             ? static_cast<u64>(request_.rate / 1000)
-            : fifo.sizeInBytes / fifo.sampleSizeInBytes * 3 / 4 / request_.channels + getScansOfLatency();
-    EXPECT_LE(device_.getScanCount(), delivered_ + scans + 3);
+            : getHalfLevel() / fifo_.sampleSizeInBytes * 3 / 2 / request_.channels + getScansOfLatency();
+    EXPECT_LE(getConverted(), delivered_ + scans + getScansInBlock() + 3);
+}
+
+// The scans that have left the converters.
+u64 tStressedBoard::getConverted() const {
+    return std::max<u64>(device_.getScanCount(), lag_) - lag_;
+}
+
+// An FPGA passes samples on when it has a block of them.
+u32 tStressedBoard::getScansInBlock() const {
+    if (fifo_.inputWindow == nullptr)
+        return 0;
+    return fifo_.inputWindow->blockSizeInBytes / fifo_.sampleSizeInBytes / request_.channels;
 }
 
 // ---- What must have come of a run that nobody has cancelled
@@ -362,19 +389,22 @@ bool tStressedBoard::mayEndWith(i32 loss) const {
 }
 
 void tStressedBoard::checkRecord(tSurroundings& surroundings, i32 stopCode) {
-    const u64 converted = device_.getScanCount();
+    const u64 converted = getConverted();
     if (mayEndWith(endCode_)) {
         const bool isByDMA = request_.transfer == tTransfer::kDMA;  // which brings them each millisecond
         if (isByDMA && request_.bufferScans == 0 && !request_.referenceTrigger) {
-            EXPECT_GE(first_ + delivered_ + 3 + static_cast<u64>(request_.rate / 1000), scansAtFault_);
+            EXPECT_GE(first_ + delivered_ + getScansInBlock() + 3 + static_cast<u64>(request_.rate / 1000),
+                      scansAtFault_);
         }
         return;
     }
-    if (request_.referenceTrigger)  // the samples tell no more than its last 16 bits
-        first_ += (converted - first_ - delivered_ + 0x8000) & ~u64{0xFFFF};
-    // A scan that was under way at a stop may be lost, and what found no place in the buffer.
+    if (request_.referenceTrigger)  // the samples tell no more than its last bits
+        first_ += (converted - first_ - delivered_ + getPeriod() / 2) & ~(getPeriod() - 1);
+    // A scan that was under way at a stop may be lost, and what found no place in the buffer. Only
+    // of a finite record does DMA's reader fetch what has not filled a block of the FPGA.
+    const bool leavesBlock = request_.scans == 0 && request_.transfer == tTransfer::kDMA;
     if (isComplete() || request_.bufferScans == 0) {
-        EXPECT_GE(first_ + delivered_ + !isComplete(), converted);
+        EXPECT_GE(first_ + delivered_ + !isComplete() + (leavesBlock ? getScansInBlock() : 0), converted);
     }
     EXPECT_LE(first_ + delivered_, converted);
 

@@ -18,7 +18,8 @@ class tStressedBoard {
     // clang-format off
     static constexpr i32 kOverflowed = -200010, kOverran = -200019, kRefused = -200222, kTooMuchAtOnce = -200322,
                          kRunHasEnded = -200278, kTimedOut = -200474, kCancelled = -88709, kGone = -88708,
-                         kStoppedEarly = 200010, kRateTooHigh = 200012, kNotEmptied = -224609;
+                         kStoppedEarly = 200010, kRateTooHigh = 200012, kNotEmptied = -224609,
+                         kOlderNotEmptied = -50400;
     // clang-format on
 
     tRequest chooseRequest();
@@ -51,11 +52,19 @@ class tStressedBoard {
         const f64 samplesPerAccess = request_.bufferScans == 0 ? 1 : 0.3;
         return request_.transfer == tTransfer::kInterrupt &&
                (request_.rate * request_.channels * accessTime_ > samplesPerAccess * 1e9 ||
-                getScansOfLatency() * request_.channels * 16 > descriptor_.aiRecord->fifo->sizeInBytes);
+                getScansOfLatency() * request_.channels * 8 > getHalfLevel());
+    }
+    u32 getHalfLevel() const {  // bytes
+        return fifo_.inputWindow != nullptr ? fifo_.inputWindow->halfLevelInBytes : fifo_.sizeInBytes / 2;
     }
     u64 getScansOfLatency() const {
         return static_cast<u64>(request_.rate * latency_ / 1e9) + (latency_ != 0);
     }
+    bool isOlder() const { return descriptor_.qrtRecord != nullptr; }
+    // After so many scans the inputs count from the beginning.
+    u64 getPeriod() const { return u64{1} << descriptor_.aiRecord->converter->parameters->resolution; }
+    u64 getConverted() const;
+    u32 getScansInBlock() const;
     bool mayEndWith(i32 loss) const;
     i32 getRateWarning() const;
     f64 getDuration() const;
@@ -65,6 +74,8 @@ class tStressedBoard {
     tJournal& journal_;
     tStatus2 status_;
     const nSylRLP100::tBoardDescriptor& descriptor_;
+    const nSylRLP100::tAIFIFORecord& fifo_;
+    const u32 lag_;  // scans in the converters
     tSimulatedDevice device_;
     tRequest request_;
     std::optional<tAcquisition> acquisition_;

@@ -42,8 +42,10 @@ std::unique_ptr<nKvRt100::iResourcePool> poolAnalogTrigger(Board& board, u32, nK
 
 template <class Board>
 std::unique_ptr<nKvRt100::iResourcePool> poolEEPROM(Board& board, u32, nKvDiag100::tStatus2& status) {
-    return tryMake<tEEPROMResourcePool<nSylP100::tEEPROM*>>(&status.code,
-                                                            board.device->calibration->eeprom.get());
+    nSylP100::tEEPROM* const eeprom = board.device->calibration->eeprom.get();
+    if (board.device->descriptor->qrtRecord != nullptr)  // its holder keeps an older board from being rebuilt
+        return makePool(eeprom, status);
+    return tryMake<tEEPROMResourcePool<nSylP100::tEEPROM*>>(&status.code, eeprom);
 }
 
 template <class Board>

@@ -232,6 +232,16 @@ TEST(Control, TakesNothingAwayFromATaskButByARebuild) {
     expectItAcquires(rig);
 }
 
+TEST(Control, TakesNothingAwayFromWhoHoldsTheEEPROM) {
+    tOlderRig rig("PCI-R740");
+    const nKvRt100::tGeneralIdentifier eeprom(rig.device.getGUID(), "tEEPROM", 0);
+    nKvRt100::tResourcePool* const root = nKvRt100::tResourcePool::instance(rig.status);
+    root->reserveResource(eeprom, nullptr, rig.status);
+    EXPECT_EQ(rig.control(17), -50103);
+    root->releaseResource(eeprom, nullptr, rig.status);
+    EXPECT_EQ(rig.control(17), 0);
+}
+
 TEST(Control, AReleasedDeviceIsSomebodyElses) {
     tOlderRig rig("PXI-R753");
     EXPECT_EQ(rig.control(3), 0);
