@@ -1,12 +1,13 @@
 #include "kvbufp/registerClasses.h"
 
 #include "kvbufp/dmaSupervisors.h"
+#include "kvbufp/streamProxy.h"
 #include "kvbufp/streamSupervisors.h"
 
 namespace nKvBufR100 {
 
 void registerClasses() {
-    static const std::array<nKvBroker100::tClassImplementation, 12> rows{{
+    static const std::array<nKvBroker100::tClassImplementation, 16> rows{{
         KV_CLASS(nKvBufR100::tBufferInputStreamUserModeSettings),
         KV_CLASS(nKvBufR100::tBufferInputStreamUserModeSupervisor),
         KV_CLASS(nKvBufR100::tBufferInputStreamKernelModeSettings),
@@ -19,6 +20,10 @@ void registerClasses() {
         KV_CLASS(nKvBufD100::tDMATapPrimitiveSupervisor),
         KV_CLASS(nKvBufD100::tDMATransferCoordinatorPrimitiveSettingsEx),
         KV_CLASS(nKvBufD100::tDMATransferCoordinatorPrimitiveSupervisor),
+        KV_CLASS(nKvBufR100::tStreamDispatcherSettings),
+        KV_CLASS(nKvBufR100::tStreamDispatcherSupervisor),
+        KV_CLASS(nKvBufR100::tStreamProxySettings),
+        KV_CLASS(nKvBufR100::tStreamProxySupervisor),
     }};
 }
 

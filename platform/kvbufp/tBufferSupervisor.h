@@ -32,6 +32,8 @@ class tBufferSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
     void unlink(nKvDiag100::tStatus2&) override {}
     void control(u32 code, nKvRt100::iControlParameterBlock*, nKvRt100::iControlParameterBlock*,
                  nKvDiag100::tStatus2& status) final {
+        if (!acceptsControls())
+            return raise(status, kStatusNotSupported);
         switch (code) {
             case nKvRt100::kControlCommit:
                 if (status.code >= 0)
@@ -55,6 +57,7 @@ class tBufferSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
     }
 
   protected:
+    virtual bool acceptsControls() const { return true; }
     virtual void commit(nKvDiag100::tStatus2&) {}
     virtual void start(nKvDiag100::tStatus2&) {}
     virtual void stop() {}

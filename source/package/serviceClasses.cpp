@@ -1,3 +1,7 @@
+#include "kvvaror/calibration/managers/remoting.h"
+#include "kvvaror/calibration/managers/tSimulatedCalibrationManager.h"
+#include "kvvaror/calibration/tarsel/tTarselCalibrationManager.h"
+#include "kvvaror/calibration/thermometers.h"
 #include "kvvaror/clients/tDriverClient.h"
 #include "kvvaror/clients/tTarselSylvarDriverClient.h"
 #include "kvvaror/driver/tDriverInitializer.h"
@@ -9,10 +13,23 @@
 tClassRows registerServiceClasses() {
     return tClassRows(new nKvBroker100::tClassImplementation[]{
         KV_CLASS(nSylR100::tVaroEEPROMRuntimeManager),
+        KV_CLASS(nSylR100::tSimulatedCalibrationManager),
+        KV_CLASS(nSylR100::tAD7814CalibrationTemperature),
+        KV_CLASS(nSylR100::tDS1620CalibrationTemperature),
+        KV_CLASS(nSylR100::tLM50CalibrationTemperature),
+        KV_ABSTRACT_CLASS(nSylR100::tBaseVaroCalibrationManager),
+        KV_ABSTRACT_CLASS(nSylR100::iTarselBoardCalibrator),
+        KV_CLASS(nSylR100::tTarselBoardCalibrator),
+        KV_CLASS(nSylR100::tTarselCalibrationManager),
+        KV_CLASS(nSylR100::tIsolatedTarselSylvarBoardCalibrator),
+        KV_CLASS(nSylR100::tTarselSylvarBoardCalibrator),
         KV_CLASS(nSylR100::tTarselSylvarDriverClient),
         KV_CLASS(nSylR100::tTarselSylvarDriverInitializer),
         KV_CLASS(nSylR100::tDriverClient),
         KV_CLASS(nSylR100::tDriverInitializer),
         KV_CLASS(nSylR100::tNetworkVersion),
+        KV_CLASS(nSylR100::tRemotingCalibrationManager),
+        KV_CLASS(nSylR100::tRemotingCalibrationManagerSettings),
+        KV_CLASS(nSylR100::tRemotingCalibrationManagerSupervisor),
     });
 }

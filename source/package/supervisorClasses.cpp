@@ -1,4 +1,5 @@
 #include "kvvaror/aoRefactor/writerSupervisors.h"
+#include "kvvaror/calibration/runtimes/smallSupervisors.h"
 #include "kvvaror/digital/pfiSupervisors.h"
 #include "kvvaror/digital/tCDIOImmedDigSupervisor.h"
 #include "kvvaror/digital/tChangeDetectionSup.h"
@@ -39,6 +40,8 @@ tClassRows registerSupervisorClasses() {
         KV_CLASS(nSylR100::tAOInterruptWriterSupervisor),
         KV_CLASS(nSylR100::tAOTimingSupervisor),
         KV_CLASS(nSylR100::tAOWaitForNextSampleClockSupervisor),
+        KV_CLASS(nSylR100::tCalPWMSupervisor),
+        KV_CLASS(nSylR100::tTemperatureSensorSupervisor),
         KV_ABSTRACT_CLASS(nSylR100::iCDIDMATapSupervisor),
         KV_CLASS(nSylR100::tBaseCDIDMATapSupervisor),
         KV_CLASS(nSylR100::tBaseCDIFIFOSupervisor),

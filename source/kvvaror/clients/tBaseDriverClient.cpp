@@ -1,7 +1,10 @@
 #include "kvvaror/clients/tBaseDriverClient.h"
 
 #include "kvdiagp/statusHelpers.h"
+#include "kvvaror/calibration/managers/remoting.h"
+#include "kvvaror/calibration/managers/tSimulatedCalibrationManager.h"
 #include "kvvaror/driver/driverQueries.h"
+#include "kvvaror/localHost.h"
 #include "kvvaror/version.h"
 #include "kvvarorlp/tModuleWide.h"
 
@@ -41,11 +44,59 @@ nKvBroker100::tObject* tBaseDriverClient::queryInterface(const nKvBroker100::tCl
                                                          tStatus2& status) {
     if (status.code < 0)
         return nullptr;
-    if (sameClass(interfaceClass, staticGetClass<iDriverClientCompatibilityAdapter>()))
+    if (sameClass(interfaceClass, staticGetClass<iDriverClientCompatibilityAdapter>()) ||
+        sameClass(interfaceClass, staticGetClass<iCalibrationManagerBroker>()))
         return this;
+    if (sameClass(interfaceClass, staticGetClass<nKvCalMgr100::iCalibrationTemperature>()))
+        return getThermometer(status);
     if (sameClass(interfaceClass, staticGetClass<nKvRpcServer100::iNetworkVersion>()))
         return nSylRLP100::tModuleWide<tNetworkVersion>::get();
     return nullptr;
+}
+
+nKvCalMgr100::iCalibrationManager* tBaseDriverClient::getCalibrationManager(tStatus2& status) {
+    if (descriptor_ == nullptr)
+        raise(status, kStatusObjectMissing);
+    if (status.code < 0)
+        return nullptr;
+    if (calibrationManager_ != nullptr)
+        return calibrationManager_.get();
+
+    const std::string_view className = descriptor_->calRecord->managerName;
+    std::unique_ptr<nKvCalMgr110::iCalibrationManager> manager;
+    if (isSimulated_) {
+        manager = tryMake<tSimulatedCalibrationManager>(&status.code);
+    } else if (isLocalHostName(proxy_->getHostName().c_str(), status)) {
+        manager = nKvBroker100::createByName<nKvCalMgr110::iCalibrationManager>(className, &status.code);
+    } else if (auto remoting = tryMake<tRemotingCalibrationManager>(&status.code)) {
+        remoting->setLocalManagerClassName(className, status);
+        manager = std::move(remoting);
+    }
+    if (manager != nullptr)
+        manager->attachToDriver(*proxy_, status);
+    if (status.code >= 0)
+        calibrationManager_ = std::move(manager);
+    return calibrationManager_.get();
+}
+
+nKvCalMgr100::iCalibrationTemperature* tBaseDriverClient::getThermometer(tStatus2& status) {
+    using enum nSylRLP100::tTemperatureSensorKind;
+    if (descriptor_ == nullptr)
+        raise(status, kStatusObjectMissing);
+    if (thermometer_ != nullptr)
+        return thermometer_.get();
+    tryAllocate(&status.code, [&] {
+        const tCalibrationTarget target{proxy_->getHostName(), proxy_->getDeviceGUID(), descriptor_};
+        const nSylRLP100::tTemperatureSensorKind sensor = descriptor_->calRecord->temperatureSensor;
+        if (sensor == kAD7814)
+            thermometer_ = std::make_unique<tAD7814CalibrationTemperature>(target, isSimulated_);
+        else if (sensor == kDS1620)
+            thermometer_ = std::make_unique<tDS1620CalibrationTemperature>(target, isSimulated_);
+        else
+            thermometer_ =
+                std::make_unique<tLM50CalibrationTemperature>(target, temperatureScalar_.get(), isSimulated_);
+    });
+    return thermometer_.get();
 }
 
 void tBaseDriverClient::tellDriver(tDriverControl code, tStatus2& status) {

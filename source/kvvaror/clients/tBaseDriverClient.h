@@ -1,6 +1,7 @@
 #pragma once
 
 #include "kvrtp/drivers.h"
+#include "kvvaror/calibration/thermometers.h"
 #include "kvvaror/driver/driverControls.h"
 #include "kvvarorlp/boards/boardDescriptor.h"
 
@@ -8,7 +9,9 @@ namespace nSylR100 {
 
 // An application's handle on a board, on the application's host. All it does goes through the driver's proxy
 // or a runtime, so it may outlive the driver.
-class tBaseDriverClient : public nKvRt120::iDriverClient, public nKvRt100::iDriverClientCompatibilityAdapter {
+class tBaseDriverClient : public nKvRt120::iDriverClient,
+                          public nKvRt100::iDriverClientCompatibilityAdapter,
+                          public nKvCalMgr100::iCalibrationManagerBroker {
   protected:
     using tStatus2 = nKvDiag100::tStatus2;
 
@@ -23,6 +26,11 @@ class tBaseDriverClient : public nKvRt120::iDriverClient, public nKvRt100::iDriv
     void disable(tStatus2& status) final;
     void enable(tStatus2& status) override;
 
+    // That of a simulated device, of a board on this host or of one on another. Its release cancels an
+    // external calibration that is open.
+    nKvCalMgr100::iCalibrationManager* getCalibrationManager(tStatus2& status) final;
+    void releaseCalibrationManager() final { calibrationManager_.reset(); }
+
   protected:
     static constexpr u32 kProductIDAddress = 0;  // its low 16 bits
 
@@ -34,6 +42,13 @@ class tBaseDriverClient : public nKvRt120::iDriverClient, public nKvRt100::iDriv
     std::unique_ptr<nKvRt120::tDriverProxy> proxy_;
     const nSylRLP100::tBoardDescriptor* descriptor_ = nullptr;  // null until initialize has succeeded
     bool isSimulated_ = false;
+    std::unique_ptr<iCalibrationTemperatureDataScalar> temperatureScalar_;  // the generation's, for an LM50
+
+  private:
+    nKvCalMgr100::iCalibrationTemperature* getThermometer(tStatus2& status);
+
+    std::unique_ptr<nKvCalMgr110::iCalibrationManager> calibrationManager_;
+    std::unique_ptr<nKvCalMgr100::iCalibrationTemperature> thermometer_;
 };
 
 }  // namespace nSylR100

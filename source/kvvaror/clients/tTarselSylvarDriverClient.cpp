@@ -1,12 +1,20 @@
 #include "kvvaror/clients/tTarselSylvarDriverClient.h"
 
 #include "kvdiagp/steps.h"
+#include "kvvaror/calibration/tarsel/tTarselCalibrationTemperatureDataScalar.h"
 #include "kvvaror/eeprom/tVaroEEPROMRuntimeManager.h"
 
 namespace nSylR100 {
 
 using nSylP100::bytesOf;
 using nSylP100::tEEPROMPath;
+
+void tTarselSylvarDriverClient::initialize(nKvRt120::iDriverClientContext& context, tStatus2& status) {
+    tBaseDriverClient::initialize(context, status);
+    if (status.code >= 0)
+        temperatureScalar_ =
+            tryMake<tTarselCalibrationTemperatureDataScalar>(&status.code, *proxy_, *descriptor_);
+}
 
 nKvBroker100::tObject* tTarselSylvarDriverClient::queryInterface(const nKvBroker100::tClass& interfaceClass,
                                                                  tStatus2& status) {

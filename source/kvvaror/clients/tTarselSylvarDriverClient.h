@@ -9,6 +9,7 @@ namespace nSylR100 {
 class tTarselSylvarDriverClient final : public tBaseDriverClient,
                                         public nKvExpert200::iDigitalPowerupStatesAccessor {
   public:
+    void initialize(nKvRt120::iDriverClientContext& context, tStatus2& status) override;
     nKvBroker100::tObject* queryInterface(const nKvBroker100::tClass& interfaceClass,
                                           tStatus2& status) override;
     void getPowerupExpertName(std::string& className, tStatus2& status) override;

@@ -31,4 +31,13 @@ struct tEEPROMSettings : tSettingsBlock<tEEPROMSettings> {
     static auto listFields(auto& r) { return fields(r.primitiveId, r.eepromSetting); }
 };
 
+// For the manager that serves another host.
+struct tRemotingCalibrationManagerSettings : tSettingsBlock<tRemotingCalibrationManagerSettings> {
+    u32 productID = 0;  // carried, the manager asks the driver
+    nKvBroker100::tGUID deviceGUID;
+    std::string managerClassName;
+
+    static auto listFields(auto& r) { return fields(r.productID, r.deviceGUID, r.managerClassName); }
+};
+
 }  // namespace nSylR100

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <string>
+
+#include "kvbrokerp/broker.h"
+#include "kvdiagp/statusHelpers.h"
+#include "kvvarorlp/boards/boardDescriptor.h"
+
+namespace nSylR100 {
+
+// The board that is measured, as seen from the host on which the calibration runs.
+struct tCalibrationTarget {
+    std::string hostName;  // empty: this one
+    nKvBroker100::tGUID deviceGUID;
+    const nSylRLP100::tBoardDescriptor* descriptor = nullptr;
+};
+
+// What a front end can put before its converters. Each model has some pairs of them.
+// clang-format off
+enum tInputPoint : i32 {
+    kPointConnector       = 0,    // against the next: each channel's own terminals
+    kPointConnectorReturn = 8,
+    kPointOutputGround    = 256,
+    kPointGround          = 257,
+    kPointReference       = 261,
+    kPointThermometer     = 264,
+    kPointMiddlePWM       = 271,
+    kPointHighPWM         = 272,
+    kPointOutput0         = 300,  // the other outputs follow
+    kPointOwnOutput       = 332,  // of the channel's own number
+};
+// clang-format on
+
+// Gives up the processor meanwhile.
+void waitMicroseconds(u64 duration, nKvDiag100::tStatus2& status);
+inline void waitMilliseconds(u64 duration, nKvDiag100::tStatus2& status) {
+    waitMicroseconds(1000 * duration, status);
+}
+
+// For an error that means something else to the caller. Any other code stays.
+void replaceError(nKvDiag100::tStatus2& status, i32 found, i32 replacement,
+                  const nKvDiag100::tOrigin& origin = std::source_location::current());
+
+}  // namespace nSylR100

@@ -1,0 +1,300 @@
+#include "kvvaror/calibration/managers/tBoardCalibrationManager.h"
+
+#include "kvdiagp/steps.h"
+#include "kvtaskp/tReport.h"
+#include "kvvaror/driver/driverQueries.h"
+#include "kvvaror/localHost.h"
+
+namespace nSylR100 {
+
+using namespace nSylP100;
+
+void tBoardCalibrationManager::initialize(nKvRt120::tDriverProxy& proxy, tStatus2& status) {
+    proxy_ = proxy.clone(status);
+    children_ = tryMake<tChildDeviceDisabler>(&status.code, proxy, status);
+    runtimes_ = tryMake<tCalibrationRuntimes>(&status.code, target_);
+    if (status.code >= 0)
+        runtimes_->eeprom.initialize(proxy_.get(), status);
+}
+
+// ---- Self-calibration
+
+void tBoardCalibrationManager::selfCalibrate(tStatus2& status) {
+    if (!isLocalHostName(target_.hostName.c_str(), status))
+        raise(status, kStatusInconsistent, at(474));
+    if (isOpen())
+        raise(status, kStatusCalibrationAlreadyOpen, {generation_.unit});
+    withArea(kSelfCalibrationArea, status, [&] {
+        beginCalibration(status);
+        if (status.code >= 0)
+            calibrate(std::nullopt, status);
+        replaceError(status, kStatusCalibrationFailed, kStatusSelfCalibrationOutOfBounds, at(507));
+        store(false, status);
+        endCalibration(status);
+    });
+}
+
+void tBoardCalibrationManager::restoreExternalCalibration(tStatus2& status) {
+    if (isOpen())
+        raise(status, kStatusCalibrationAlreadyOpen, {generation_.unit});
+    withArea(kSelfCalibrationArea, status, [&] {
+        whileWritable(kWithChildren, status, [&] {
+            copyExternalArea(status);
+            if (status.code >= 0)
+                announceConstants(status);
+        });
+        releaseRuntimes(status);
+    });
+}
+
+// ---- External calibration
+
+void tBoardCalibrationManager::openExternalCalibration(const std::u16string& password, std::uintptr_t& handle,
+                                                       tStatus2& status) {
+    checkPassword(password, 187, status);
+    if (isOpen())
+        raise(status, kStatusCalibrationAlreadyOpen, at(173));
+    holdEEPROM(kExternalCalibrationArea, status);
+    if (status.code < 0)
+        return;
+    adjustment_ = tAdjustment::kNotAttempted;
+    openHandle(handle);
+}
+
+// One that succeeds keeps the board until the close; one that fails gives it back at once.
+void tBoardCalibrationManager::adjustWithReference(f64 volts, tStatus2& status) {
+    using namespace nKvExpert200;
+    if (!isOpen())
+        return raise(status, kStatusInvalidCalibrationHandle, {generation_.unit});
+    const nSylRLP100::tVoltageSpan& accepted = getRecord().reference;
+    if (!(volts >= accepted.low && volts <= accepted.high))
+        raise(status, kStatusReferenceOutOfRange,
+              tReport().add(kItemLowLimit, accepted.low).add(kItemHighLimit, accepted.high), at(590));
+    runtimes_->eeprom.setArea(kExternalCalibrationArea, status);
+    beginCalibration(status);
+    if (status.code >= 0)
+        calibrate(volts, status);
+    replaceError(status, kStatusCalibrationFailed, kStatusAdjustmentOutOfBounds, at(616));
+    adjustment_ = status.code >= 0 ? tAdjustment::kSucceeded : tAdjustment::kFailed;
+    undoOnError(status, [this](tStatus2& own) { endCalibration(own); });
+}
+
+// Without an adjustment the board has been verified, and only the time of that is stored.
+void tBoardCalibrationManager::closeExternalCalibration(u32 action, std::uintptr_t& handle,
+                                                        tStatus2& status) {
+    if (!closeHandle(handle, at(207), status))
+        return;
+    if (action == nKvCalMgr100::kCloseAndCommit && adjustment_ != tAdjustment::kFailed) {
+        runtimes_->eeprom.setArea(kExternalCalibrationArea, status);
+        if (adjustment_ == tAdjustment::kSucceeded) {
+            store(true, status);
+        } else {
+            writeTime(status);
+            whileWritable(kWholeDevice, status, [&] { runtimes_->eeprom.commit(status); });
+        }
+    }
+    endCalibration(status);
+    releaseEEPROM(status);
+}
+
+void tBoardCalibrationManager::cancelOpenCalibration() {
+    std::uintptr_t handle = getHandle();
+    constexpr u32 kCancel = nKvCalMgr100::kCloseAndCommit + 1;
+    if (isOpen())
+        nKvDiag100::runDropped([&](tStatus2& own) { closeExternalCalibration(kCancel, handle, own); });
+}
+
+// ---- The course of either
+
+// A task that uses an input or an output is found out before anything on the board has changed.
+void tBoardCalibrationManager::beginCalibration(tStatus2& status) {
+    runtimes_->inputs.reserve(status);
+    if (const nSylRLP100::tAOCapabilityRecord* const outputs = target_.descriptor->aoRecord)
+        for (u32 channel = 0; channel < outputs->channelCount; ++channel)
+            runtimes_->outputs.configureChannel({.channel = channel}, status);
+    if (isCalibrating_)
+        return;
+    suspendRouting(status);
+    isCalibrating_ = status.code >= 0;
+}
+
+// The external area is whole before the one in use is touched, so a loss of power spoils at most one.
+void tBoardCalibrationManager::store(bool isAdjustment, tStatus2& status) {
+    if (status.code < 0)
+        return;
+    writeCircumstances(isAdjustment, status);
+    writeTime(status);
+    whileWritable(kWithChildren, status, [&] {
+        runtimes_->eeprom.commit(status);
+        if (isAdjustment && status.code >= 0)
+            copyExternalArea(status);
+        if (status.code >= 0)
+            announceConstants(status);
+    });
+}
+
+void tBoardCalibrationManager::endCalibration(tStatus2& status) {
+    releaseRuntimes(status);
+    if (std::exchange(isCalibrating_, false))
+        runMerged(status, [this](tStatus2& own) { resumeRouting(own); });
+}
+
+void tBoardCalibrationManager::releaseRuntimes(tStatus2& status) {
+    runtimes_->source.release(status);
+    runtimes_->inputs.release(status);
+    runtimes_->outputs.release(status);
+}
+
+// ---- The books
+
+// An item that each area has. 0 stands for "never".
+struct tBoardCalibrationManager::tBookEntry {
+    struct tMissing {
+        i32 code, line;
+    };
+    u32 item;
+    tMissing missing[2];  // by the application's number of the area
+    i32 wrongAreaLine;
+};
+
+u64 tBoardCalibrationManager::readBookEntry(const tBookEntry& entry, u32 size, u32 area, tStatus2& status) {
+    constexpr u32 kAreas[] = {kSelfCalibrationArea, kExternalCalibrationArea};
+    u64 value = 0;
+    if (area >= std::size(kAreas))
+        return raise(status, kStatusNoSuchItem, at(entry.wrongAreaLine)), value;
+    withArea(kAreas[area], status, [&] {
+        runtimes_->eeprom.readFixedItem(tEEPROMPath::kCached, entry.item, bytesOf(value).first(size), status);
+    });
+    if (value == 0)
+        raise(status, entry.missing[area].code, at(entry.missing[area].line));
+    return status.code >= 0 ? value : 0;
+}
+
+void tBoardCalibrationManager::getCalibrationTime(tHostTimeAbsolute& time, u32 area, tStatus2& status) {
+    constexpr tBookEntry kTime{kCalibrationTimeItem,
+                               {{kStatusNoSelfCalibrationTime, 254}, {kStatusNoExternalCalibrationTime, 263}},
+                               268};
+    const u64 seconds = readBookEntry(kTime, generation_.timeSize, area, status);
+    time = tHostTimeAbsolute::fromCount(static_cast<i64>(seconds), kTimeSeconds, &status.code);
+}
+
+void tBoardCalibrationManager::writeTime(tStatus2& status) {
+    i64 seconds = tHostSysInfo::getTime().toCount(kTimeSeconds, &status.code);
+    runtimes_->eeprom.writeFixedItem(tEEPROMPath::kCached, kCalibrationTimeItem,
+                                     bytesOf(seconds).first(generation_.timeSize), status);
+}
+
+f64 tBoardCalibrationManager::getCalibrationTemperature(u32 area, tStatus2& status) {
+    constexpr tBookEntry kTemperature{
+        kCalibrationTemperatureItem,
+        {{kStatusNoSelfCalibrationTemperature, 305}, {kStatusNoExternalCalibrationTemperature, 315}},
+        320};
+    const u64 stored = readBookEntry(kTemperature, sizeof(u32), area, status);
+    return status.code >= 0 ? toDegrees(static_cast<u32>(stored), status) : 0;
+}
+
+void tBoardCalibrationManager::checkPassword(const std::u16string& password, i32 line, tStatus2& status) {
+    withArea(kExternalCalibrationArea, status, [&] {
+        for (const u32 item : {kPasswordItem, kSecondPasswordItem})
+            if (runtimes_->eeprom.readStringItemCached(item, kStringItemUnits, status) == password)
+                return;
+        raise(status, kStatusWrongPassword, at(line));
+    });
+}
+
+void tBoardCalibrationManager::changePassword(const std::u16string& oldPassword,
+                                              const std::u16string& newPassword, tStatus2& status) {
+    if (newPassword.size() >= kStringItemUnits)
+        raise(status, kStatusPasswordTooLong, at(346));
+    withArea(kExternalCalibrationArea, status, [&] {
+        checkPassword(oldPassword, 384, status);
+        whileWritable(kWithChildren, status,
+                      [&] { runtimes_->eeprom.writeStringItem(kPasswordItem, newPassword, status); });
+    });
+}
+
+void tBoardCalibrationManager::getUserInformation(std::u16string& text, tStatus2& status) {
+    text.clear();
+    withArea(kSelfCalibrationArea, status, [&] {
+        text = runtimes_->eeprom.readStringItemCached(kUserInformationItem, kStringItemUnits, status);
+    });
+}
+
+void tBoardCalibrationManager::setUserInformation(const std::u16string& text, tStatus2& status) {
+    withArea(kSelfCalibrationArea, status, [&] {
+        whileWritable(kWithChildren, status,
+                      [&] { runtimes_->eeprom.writeStringItem(kUserInformationItem, text, status); });
+    });
+    if (text.size() > kStringItemUnits)
+        raise(status, kWarningUserInformationCut, at(445));
+}
+
+// ---- Holding the board. Holds nest, and each gives back only what it took
+
+void tBoardCalibrationManager::holdEEPROM(u32 area, tStatus2& status) {
+    if (!isReady(status))
+        return;
+    runtimes_->eeprom.reserveRuntime(status);
+    if (status.code < 0)
+        return;
+    runtimes_->eeprom.setArea(area, status);
+    undoOnError(status, [this](tStatus2& own) { releaseEEPROM(own); });
+}
+
+// The next holder expects the area in use to be selected.
+void tBoardCalibrationManager::releaseEEPROM(tStatus2& status) {
+    nKvDiag100::runDropped([this](tStatus2& own) { runtimes_->eeprom.setArea(kSelfCalibrationArea, own); });
+    runtimes_->eeprom.releaseRuntime(status);
+}
+
+void tBoardCalibrationManager::withArea(u32 area, tStatus2& status, const tJob& job) {
+    holdEEPROM(area, status);
+    if (status.code < 0)
+        return;
+    job();
+    releaseEEPROM(status);
+}
+
+// With the EEPROM held. The whole device cannot be had beside our own runtimes; who needs them afterwards
+// gets new ones.
+void tBoardCalibrationManager::whileWritable(tWriteScope scope, tStatus2& status, const tJob& job) {
+    using tThis = tBoardCalibrationManager;
+    static constexpr nKvDiag100::tStep<tThis> kSteps[] = {
+        {[](tThis& manager, tStatus2& own) { manager.suspendRouting(own); },
+         [](tThis& manager, tStatus2& own) { manager.resumeRouting(own); }},
+        {[](tThis& manager, tStatus2& own) { manager.children_->disable(own); },
+         [](tThis& manager, tStatus2& own) { manager.children_->enable(own); }},
+        {[](tThis& manager, tStatus2& own) {
+             manager.releaseRuntimes(own);
+             manager.proxy_->control(kDriverReserveDevice, nullptr, nullptr, own);
+         },
+         [](tThis& manager, tStatus2& own) {
+             manager.proxy_->control(kDriverReleaseDevice, nullptr, nullptr, own);
+         }},
+        {[](tThis& manager, tStatus2& own) { manager.runtimes_->eeprom.openForWrite(own); },
+         [](tThis& manager, tStatus2& own) { manager.runtimes_->eeprom.close(own); }},
+    };
+    const auto steps = std::span(kSteps).subspan(generation_.writesAlone ? scope : kChipOnly);
+    nKvDiag100::runSteps<tThis>(*this, steps, status);
+    if (status.code < 0)
+        return;
+    job();
+    nKvDiag100::undoSteps<tThis>(*this, steps, status);
+}
+
+// The driver does not count: the first resume would end it for all.
+void tBoardCalibrationManager::suspendRouting(tStatus2& status) {
+    if (routingSuspensions_ == 0)
+        routingCookie_ = askDriver(*proxy_, kDriverReserveRouting, status);
+    routingSuspensions_ += status.code >= 0;
+}
+
+void tBoardCalibrationManager::resumeRouting(tStatus2& status) {
+    if (--routingSuspensions_ != 0)
+        return;
+    nKvRt100::tFixedSizeControlParameterBlock in(sizeof routingCookie_, status);
+    in.writeU32(routingCookie_, &status.code);
+    proxy_->control(kDriverReleaseRouting, &in, nullptr, status);
+}
+
+}  // namespace nSylR100

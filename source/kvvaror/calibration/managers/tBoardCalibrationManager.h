@@ -1,0 +1,113 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+
+#include "kvvaror/calibration/managers/tBaseVaroCalibrationManager.h"
+#include "kvvaror/calibration/runtimes/smallRuntimeManagers.h"
+#include "kvvaror/calibration/runtimes/tAIRuntimeManager.h"
+#include "kvvaror/calibration/runtimes/tAORefactorRuntimeManager.h"
+#include "kvvaror/children/tChildDeviceDisabler.h"
+#include "kvvaror/eeprom/tVaroEEPROMRuntimeManager.h"
+
+namespace nSylR100 {
+
+// A manager's handles on its board, which it lends to its calibrator.
+struct tCalibrationRuntimes {
+    explicit tCalibrationRuntimes(const tCalibrationTarget& target)
+        : descriptor(*target.descriptor), inputs(target), outputs(target), source(target) {}
+
+    const nSylRLP100::tBoardDescriptor& descriptor;
+    tVaroEEPROMRuntimeManager eeprom;
+    tAIRuntimeManager inputs;
+    tAORefactorRuntimeManager outputs;
+    tCalPWMRuntimeManager source;
+};
+
+// The manager of a real board of either generation, on the board's own host: its books in the EEPROM, and the
+// course of a calibration. What is measured, and what else goes with it, is the generation's.
+//
+// Whoever holds the EEPROM is the one calibration of the board; an external one holds it from open to close.
+// Results wait in its cache, and what has not been committed ends with the hold: so what fails or is
+// cancelled stores nothing.
+class tBoardCalibrationManager : public tBaseVaroCalibrationManager {
+  public:
+    ~tBoardCalibrationManager() override { cancelOpenCalibration(); }
+
+    void openExternalCalibration(const std::u16string& password, std::uintptr_t& handle,
+                                 tStatus2& status) final;
+    void closeExternalCalibration(u32 action, std::uintptr_t& handle, tStatus2& status) final;
+    // Beside an open external calibration these two give -224628.
+    void selfCalibrate(tStatus2& status) final;
+    void restoreExternalCalibration(tStatus2& status) final;
+
+    void getCalibrationTime(tHostTimeAbsolute& time, u32 area, tStatus2& status) final;
+    f64 getCalibrationTemperature(u32 area, tStatus2& status) final;
+    void changePassword(const std::u16string& oldPassword, const std::u16string& newPassword,
+                        tStatus2& status) final;
+    void getUserInformation(std::u16string& text, tStatus2& status) final;
+    void setUserInformation(const std::u16string& text, tStatus2& status) final;
+
+  protected:
+    struct tGeneration {
+        std::string_view unit;  // that errors name
+        u32 timeSize;           // bytes of a stored time
+        bool writesAlone;  // nothing else may use the device, or its children, while the EEPROM is written
+    };
+    explicit tBoardCalibrationManager(const tGeneration& generation) : generation_(generation) {}
+
+    // Measures, against this many volts at input 0 or else against the board's own reference, and writes the
+    // constants to the cache. By now the area is selected, inputs and outputs are held and routing is
+    // suspended. Results out of bounds give -200157.
+    virtual void calibrate(std::optional<f64> referenceVolts, tStatus2& status) = 0;
+    // What is stored with the constants, but for the time: to the cache as well.
+    virtual void writeCircumstances(bool isAdjustment, tStatus2& status) = 0;
+    // Of the four bytes of a stored temperature, which are not 0.
+    virtual f64 toDegrees(u32 stored, tStatus2& status) = 0;
+    // Onto the area in use, with the EEPROM open for writing.
+    virtual void copyExternalArea(tStatus2& status) { runtimes_->eeprom.copyArea(status); }
+    // The area in use has new constants on the chip.
+    virtual void announceConstants(tStatus2& status) = 0;
+    // All but the EEPROM's, whatever the status holds.
+    virtual void releaseRuntimes(tStatus2& status);
+    // A manager that overrides releaseRuntimes calls this in its own destructor.
+    void cancelOpenCalibration();
+
+    std::unique_ptr<tCalibrationRuntimes> runtimes_;
+
+  private:
+    enum class tAdjustment { kNotAttempted, kFailed, kSucceeded };
+    // How much is put to rest for a write: each includes the next.
+    enum tWriteScope { kWithChildren = 0, kWholeDevice = 2, kChipOnly = 3 };
+    using tJob = std::function<void()>;
+
+    void initialize(nKvRt120::tDriverProxy& proxy, tStatus2& status) final;
+    void adjustWithReference(f64 volts, tStatus2& status) final;
+
+    void beginCalibration(tStatus2& status);
+    void store(bool isAdjustment, tStatus2& status);
+    void endCalibration(tStatus2& status);
+
+    void writeTime(tStatus2& status);
+    struct tBookEntry;
+    u64 readBookEntry(const tBookEntry& entry, u32 size, u32 area, tStatus2& status);
+    void checkPassword(const std::u16string& password, i32 line, tStatus2& status);
+
+    void holdEEPROM(u32 area, tStatus2& status);
+    void releaseEEPROM(tStatus2& status);
+    void withArea(u32 area, tStatus2& status, const tJob& job);
+    void whileWritable(tWriteScope scope, tStatus2& status, const tJob& job);
+    void suspendRouting(tStatus2& status);
+    void resumeRouting(tStatus2& status);
+    nKvDiag100::tOrigin at(i32 line) const { return {generation_.unit, line}; }
+
+    const tGeneration generation_;
+    std::unique_ptr<nKvRt120::tDriverProxy> proxy_;
+    std::unique_ptr<iChildDeviceDisabler> children_;
+    tAdjustment adjustment_ = tAdjustment::kNotAttempted;  // the last one of the open calibration
+    bool isCalibrating_ = false;                           // between beginCalibration and its end
+    u32 routingSuspensions_ = 0;
+    u32 routingCookie_ = 0;  // what an older board's driver wants back when routing resumes
+};
+
+}  // namespace nSylR100

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "kvrtp/drivers.h"
+#include "kvvaror/calibration/thermometers.h"
+
+namespace nSylR100 {
+
+// By the line of input 0 at +-10 V that is in use, which it reads from the EEPROM each time.
+class tTarselCalibrationTemperatureDataScalar final : public iCalibrationTemperatureDataScalar {
+  public:
+    tTarselCalibrationTemperatureDataScalar(nKvRt120::tDriverProxy& proxy,
+                                            const nSylRLP100::tBoardDescriptor& descriptor)
+        : proxy_(proxy), descriptor_(descriptor) {}
+
+    f64 scale(f64 raw, nKvDiag100::tStatus2& status) override;
+
+  private:
+    nKvRt120::tDriverProxy& proxy_;
+    const nSylRLP100::tBoardDescriptor& descriptor_;
+};
+
+}  // namespace nSylR100
