@@ -7,13 +7,14 @@
 #include "kvhostp/tWorker.h"
 #include "kvtaskp_task/task.h"
 #include "support/loadedModule.h"
-#include "support/tTestExpert.h"
-#include "support/times.h"
+#include "support/tTaskRig.h"
 
 namespace nTest {
 namespace {
 
-using namespace nKvAttributes;
+using namespace nKvExpert200;
+
+constexpr f64 kVoltsPerCode = 20 * 1.01 / 65536;
 
 template <class Id, class Value>
 constexpr bool kCanSet = requires(tTask task, Id id, Value value, tStatus2 status) {
@@ -22,27 +23,19 @@ constexpr bool kCanSet = requires(tTask task, Id id, Value value, tStatus2 statu
 static_assert(kCanSet<tCountId, int> && kCanSet<tRealId, int> && kCanSet<tTextId, const char16_t*>);
 static_assert(!kCanSet<tRealId, const char16_t*> && !kCanSet<tCountId, f64> && !kCanSet<tTextId, f64>);
 
-class TaskOnBoard : public testing::TestWithParam<u32> {
+class TaskOnBoard : public testing::TestWithParam<const char*>, public tTaskRig {
   protected:
-    static constexpr u32 kPatience = 5000;
-
-    TaskOnBoard() {
-        tTestExpert::serve(device, status);
-        device.getBoard().setInput(0, 2.5);
-        device.getBoard().setInput(1, -7.0);
+    TaskOnBoard() : tTaskRig(GetParam()) {
+        board.setInput(0, 2.5);
+        board.setInput(1, -7.0);
         task = makeTask();
-    }
-    ~TaskOnBoard() override {
-        task.reset();
-        EXPECT_EQ(status.code, 0);
-        EXPECT_EQ(device.remove(), 0u);
-        nKelm100::clearStores();
     }
 
     std::unique_ptr<tTask> makeTask() {
         auto made = std::make_unique<tTask>(u"", status);
         made->createChannel(u"level", u"Dev1/ai0", status);
         made->createChannel(u"", u"DEV1/AI1", status);
+        made->setAttribute(kSampleTimingType, kSampleClock, status);
         made->setAttribute(kSampleMode, kFinite, status);
         made->setAttribute(kSamplesPerChannel, 1000, status);
         made->setAttribute(kSampleClockRate, 10'000, status);
@@ -61,7 +54,7 @@ class TaskOnBoard : public testing::TestWithParam<u32> {
         EXPECT_EQ(status.code, 0);
         u32 wrong = 0;
         for (u32 index = 0; index < volts.size(); ++index)
-            wrong += !(std::abs(volts[index] - (index % 2 == 0 ? 2.5 : -7.0)) <= tTestExpert::kVoltsPerCode);
+            wrong += !(std::abs(volts[index] - (index % 2 == 0 ? 2.5 : -7.0)) <= kVoltsPerCode);
         EXPECT_EQ(wrong, 0u);
         return seconds;
     }
@@ -81,27 +74,21 @@ class TaskOnBoard : public testing::TestWithParam<u32> {
         waiter.waitForEnd();
         return told.code;
     }
-
-    i32 takeCode() { return std::exchange(status, {}).code; }
-
-    const nKvHostSim::tVirtualTime time;
-    tStatus2 status;
-    nAcquisition::tSimulatedDevice device{*nAcquisition::getSimulatedBoards()[GetParam()], status};
-    std::unique_ptr<tTask> task;
 };
-INSTANTIATE_TEST_SUITE_P(, TaskOnBoard, testing::Values(0, 1));
+INSTANTIATE_TEST_SUITE_P(, TaskOnBoard, testing::Values("R754", "R784"));
 
+// A compile files copies anew.
 TEST_P(TaskOnBoard, CompilesOnlyAfterAChange) {
-    tTestExpert::compileCount = 0;
     EXPECT_NEAR(acquire(*task), 0.1, 0.005);
+    const auto filed = task->getFiledSettings();
     EXPECT_NEAR(acquire(*task), 0.1, 0.005);
-    EXPECT_EQ(tTestExpert::compileCount, 1u);
+    EXPECT_EQ(task->getFiledSettings(), filed);
     EXPECT_EQ(task->getState(), tTask::kCommitted);
 
     task->setAttribute(kSampleClockRate, 3000, status);
     EXPECT_EQ(task->getState(), tTask::kEdited);
     EXPECT_NEAR(acquire(*task), 0.333, 0.005);
-    EXPECT_EQ(tTestExpert::compileCount, 2u);
+    EXPECT_NE(task->getFiledSettings(), filed);
     EXPECT_DOUBLE_EQ(task->getAttribute(kSampleClockRate, {}, status), 2e7 / 6666);
 }
 
@@ -132,7 +119,7 @@ TEST_P(TaskOnBoard, WhatCameBeforeATimeOutIsScaled) {
     const u32 count = task->read(volts.data(), 1000, 50, status);
     EXPECT_EQ(takeCode(), -200474);
     ASSERT_NEAR(count, 500, 20);
-    EXPECT_NEAR(volts[2 * count - 1], -7.0, tTestExpert::kVoltsPerCode);
+    EXPECT_NEAR(volts[2 * count - 1], -7.0, kVoltsPerCode);
 }
 
 TEST_P(TaskOnBoard, ASecondTaskRunsOnceTheFirstHasUnreserved) {

@@ -5,13 +5,16 @@
 #include "kvdevcfgp/configuration.h"
 #include "kvrtp/tListedSettings.h"
 #include "kvtaskp/streams.h"
-#include "support/tTestExpert.h"
+#include "kvtaskp/scaling.h"
+#include "kvvarox/tAttributeList.h"
+#include "kvvarox/tSettingsManager.h"
 
 // Output experts and a supervisor without a board. They write down what is asked of them and fail where the
 // test says so. An expert's name is the last word of its component's GUID, as a letter.
 namespace nScripted {
 
-using namespace nTest;
+using namespace nKvExpert200;
+using nKvDiag100::tStatus2;
 using nKvBroker100::tGUID;
 
 inline constexpr i32 kScriptedFailure = -12345;
@@ -86,6 +89,28 @@ class tSupervisor : public nKvStream100::iOutputStreamPrimitiveSupervisor,
 };
 
 // 10 V are 32,767 codes, and channel "aoN" is code N of the frame.
+// A channel that is no more than its attributes and its interfaces.
+class tPlainChannel : public iChannelExpert {
+  public:
+    virtual nSylX100::tAttributeList& getAttributes() = 0;
+
+    void setChildChannelExpert(iChannelExpert*, tStatus2&) override {}
+    iAttribute* queryChannelAttributePtr(i32, const tName&, tStatus2&) override { return nullptr; }
+    iAttribute* queryChannelAttributePtr(i32 id, tStatus2& status) override {
+        return getAttributes().getAttributePtr(id, status);
+    }
+    tObject* queryChannelExpertInterfaceChainToParent(const nKvBroker100::tClass& wanted,
+                                                      tStatus2&) override {
+        return wanted.isInstance(this) ? this : nullptr;
+    }
+    tObject* queryChannelExpertInterfaceChainToChild(const nKvBroker100::tClass&, tStatus2&) override {
+        return nullptr;
+    }
+    void exportChannelAttributes(nKvBroker100::iObjectWriter& writer, tStatus2& status) override {
+        getAttributes().exportAttributes(writer, status);
+    }
+};
+
 class tChannel : public tPlainChannel, public nKvScale200::iOutputProviderExpert {
   public:
     tChannel(const tName& name, u32 number, tStatus2& status) : name(name) {

@@ -67,7 +67,7 @@ class tInputRig : public tTaskRig {
         std::vector<i16> codes;
         for (u64 scan = first; scan < first + count; ++scan)
             for (u32 channel = 0; channel < channelCount; ++channel)
-                codes.push_back(tSimulatedDevice::getExpectedSample(channel, scan));
+                codes.push_back(tSimulatedDevice::getExpectedSample(device.getDescriptor(), channel, scan));
         return codes;
     }
 

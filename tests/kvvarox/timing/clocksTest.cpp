@@ -4,6 +4,7 @@
 #include "kvhostp/tWorker.h"
 #include "kvrtp/handles.h"
 #include "kvvaror/supervisors/iWaitForNextSampleClockPrimitiveSupervisor.h"
+#include "kvvarox/timing/tWaitForNextSampleClockExpert.h"
 #include "support/allocations.h"
 #include "support/tRecordingTask.h"
 #include "tTimedTask.h"
@@ -208,18 +209,27 @@ class WaitingForTheClock : public OnR784 {
 };
 
 TEST_F(WaitingForTheClock, ReturnsOnceForEachScanWithoutAControlOrAnAllocation) {
+    tWitnessedTask witness;
+    witness.task = &task->task;
+    nSylX100::tWaitForNextSampleClockExpert expert;
+    expert.initialize(task->findBlock<nSylR100::tAIWFNSCSettings>()->getRuntimePrimitiveID(status), &witness, status);
+    const auto wait = [&](f64 seconds) {
+        u32 late = 7;
+        expert.waitForNextSampleClock(seconds, late, status);
+        return std::pair(status.code, late);
+    };
     EXPECT_EQ(wait(1), kInTime);
-    const u32 controls = task->witness->controlCount;
+    const u32 controls = witness.controlCount;
     const u64 begin = tPlatformClock::now(), allocations = countAllocations();
     for (u32 scan = 0; scan < 20; ++scan)
         ASSERT_EQ(wait(1), kInTime);
     EXPECT_EQ(countAllocations(), allocations);
     EXPECT_NEAR(tPlatformClock::now() - begin, 200 * kMillisecond, kMillisecond);
-    EXPECT_EQ(task->witness->controlCount, controls);
+    EXPECT_EQ(witness.controlCount, controls);
 
     EXPECT_EQ(wait(2), kInTime);
     EXPECT_EQ(wait(2), kInTime);
-    EXPECT_EQ(task->witness->controlCount, controls + 1);
+    EXPECT_EQ(witness.controlCount, controls + 1);
 }
 
 TEST_F(WaitingForTheClock, IsLateOnlyAfterAMissedClock) {

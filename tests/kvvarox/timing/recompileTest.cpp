@@ -32,7 +32,14 @@ std::vector<tKnob> listKnobs() {
     const std::vector<f64> levels{1, 2.5, -10};
     return {
         {kSampleTimingType, {kSampleClock, kOnDemand}},
-        {kSampleMode, {kFinite, kContinuous}},
+        {kSampleMode, {kFinite, kContinuous, kHardwareTimedSinglePoint}},
+        {kAITransferMechanism, {kDMA, kInterrupts, kProgrammedIO}},
+        {kAITransferCondition, {kFIFOHalfFull, kAfterAcquisition}},
+        {kInputBufferSize, {0, 100'000}},
+        {kInputTransferGranule, {50}},
+        {kOverwriteMode, {kOverwrite}},
+        {kReadWaitMode, {kWaitBlocking, kWaitYield, kWaitSleep}},
+        {kSinglePointCounter, {5}},
         {kSampleClockRate, {0.5, 60'000, 100'000}},
         {kSampleClockDivisor, {400}},
         {kSampleClockSource, {u"PFI2", u"OnboardClock", u"100kHzTimebase"}},
@@ -76,8 +83,12 @@ std::vector<std::vector<u8>> takeSnapshot(tTimedTask& task, const std::vector<tK
         write(writer);
         records.emplace_back(writer.getBytes().begin(), writer.getBytes().end());
     };
-    for (const auto& entry : task.witness->blocks)
-        record([&](auto& writer) { entry.second->writeExternal(writer, nullptr); });
+    for (const nKvRt100::iPrimitiveSettings* block : task.task.getFiledSettings()) {
+        tStatus2 status;
+        const auto copy = nKvBroker100::takeAs<nKvRt100::iPrimitiveSettings>(block->clone(nullptr), nullptr);
+        copy->setRuntimePrimitiveID(0, status);
+        record([&](auto& writer) { copy->writeExternal(writer, nullptr); });
+    }
     std::ranges::sort(records);
     for (const tKnob& knob : knobs)
         record([&](auto& writer) { knob.read(task.task, writer); });

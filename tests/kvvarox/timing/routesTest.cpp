@@ -4,6 +4,7 @@
 #include "kvrtp/drivers.h"
 #include "kvvarox/routes/routeExperts.h"
 #include "support/tAOTask.h"
+#include "kvvarox/timing/tTimingExpert.h"
 #include "support/tDriverRig.h"
 #include "support/tRecordingTask.h"
 #include "tTimedTask.h"

@@ -5,6 +5,7 @@
 #include "kvhostp/deviceRecord.h"
 #include "kvroute2p/tRouteSupervisor.h"
 #include "kvvaror/topographies/tTopography.h"
+#include "support/tAcquisition.h"
 
 namespace nTest {
 
@@ -45,8 +46,34 @@ tTimedTask::tTimedTask() {
     task.createChannel(u"level", u"Dev1/ai0", setUp_);
     task.createChannel(u"", u"Dev1/ai1", setUp_);
     EXPECT_EQ(setUp_.code, 0);
+    nAcquisition::allowPauseTrigger(task);
     set(kSampleTimingType, kSampleClock).set(kSampleMode, kFinite).set(kSamplesPerChannel, 100);
     set(kSampleClockRate, 10'000);
+}
+
+void tTimedTask::scaleLevel(f64 unitsPerVolt) {
+    struct tScale final : nSylX100::tScalingChannelExpert {
+        using tScalingChannelExpert::tScalingChannelExpert;
+        f64 scaleForward(f64 volts, u32, u32, u32* reversed, tStatus2&) override { return volts * takeSlope(reversed); }
+        f64 scaleReverse(f64 value, u32, u32, u32* reversed, tStatus2&) override { return value / takeSlope(reversed); }
+        f64 takeSlope(u32* reversed) const {
+            if (reversed != nullptr && slope < 0)
+                *reversed = !*reversed;
+            return slope;
+        }
+        f64 slope = 1;
+    };
+    // A channel looks for its scale once, so "level" is made anew; it is then the second of a scan.
+    task.removeChannel(u"level", setUp_);
+    iChannelExpert* const level = task.createChannel(u"level", u"Dev1/ai0", setUp_);
+    auto* const input = castTo<iChannelExpert>(queryTowardsParent<nKvScale200::iInputProviderExpert>(*level, setUp_));
+    auto scale = std::make_unique<tScale>(u"level", &task, input, setUp_);
+    scale->slope = unitsPerVolt;
+    input->setChildChannelExpert(scale.get(), setUp_);
+    scale_ = std::move(scale);
+    task.setAttribute(kAIMinimum, -10 * std::abs(unitsPerVolt), u"level", setUp_);
+    task.setAttribute(kAIMaximum, 10 * std::abs(unitsPerVolt), u"level", setUp_);
+    EXPECT_EQ(setUp_.code, 0);
 }
 
 i32 tTimedTask::run(void (tTask::*operation)(tStatus2&)) {
@@ -57,16 +84,14 @@ i32 tTimedTask::run(void (tTask::*operation)(tStatus2&)) {
 
 std::string tTimedTask::verify() {
     tStatus2 status;
-    tTestExpert::latest = witness;
     task.verify(status);
-    witness = tTestExpert::latest;
     return std::to_string(status.code) + listItems(status);
 }
 
 tTexts tTimedTask::getRoutes() const {
     tTexts routes;
-    for (const auto& [id, block] : witness->blocks)
-        if (const auto* const settings = dynamic_cast<const nKvRoute210::tRouteSettings*>(block.get()))
+    for (const nKvRt100::iPrimitiveSettings* block : task.getFiledSettings())
+        if (const auto* const settings = dynamic_cast<const nKvRoute210::tRouteSettings*>(block))
             for (const nKvRoute210::tRoute& route : settings->routes)
                 routes.insert(route.source + ">" + route.destination + (route.modifiers != 0 ? "~" : ""));
     return routes;
@@ -76,21 +101,12 @@ tTexts tTimedTask::getRoutes() const {
 
 namespace {
 
-struct tIdealRetriever final : nSylX100::iAnalogTriggerCalibrationDataRetriever {
-    void initialize(IkelmObjectEZPtr, const nSylRLP100::tBoardDescriptor&, tStatus2&) override {}
-    f64 getGain(const nSylRLP100::tScaledRange&, u32, u32, tStatus2&) override { return 1; }
-    f64 getOffset(const nSylRLP100::tScaledRange&, u32, u32, tStatus2&) override { return 0; }
-};
-
 constexpr u32 kPaperID = 9999;
 nSylR100::nTopographies::tKind paperKind;
 
 }  // namespace
 
-tPaperDevice::tPaperDevice(const nSylRLP100::tBoardDescriptor& board)
-    : retriever_("nSylX100::tR753_R763AnalogTriggerCalibrationDataRetriever",
-                 &nKvBroker100::createBrokerObject<tIdealRetriever>, &nKvBroker100::destroyBrokerObject,
-                 nKvBroker100::getClassToken<tIdealRetriever>()) {
+tPaperDevice::tPaperDevice(const nSylRLP100::tBoardDescriptor& board) {
     using namespace nSylR100::nTopographies;
     const bool isPCI = board.busRecord->kind == nSylRLP100::tBusKind::kPCI;
     paperKind = board.qrtRecord != nullptr ? (isPCI ? kPCI : kPXI) : (isPCI ? kPCI37Pin : kPXIe);
@@ -102,7 +118,7 @@ tPaperDevice::tPaperDevice(const nSylRLP100::tBoardDescriptor& board)
         paperKind, *iDeviceTree::getDeviceTree()->findNode(kPaperID, nullptr), kGUID,
         std::vector<nKvRoute210::iRoutableResource*>(kRecords[paperKind].family.groups.size()),
         std::vector<std::string_view>{"AI", "ATC", "TRIGBUS"}, status);
-    tTestExpert::serve(kGUID, board.productID, status);
+    nKelm100::addDevice({.hostName = u"", .guid = kGUID, .name = u"Dev1", .productID = board.productID, .simulated = 1}, status);
     EXPECT_EQ(status.code, 0);
 }
 
@@ -116,11 +132,9 @@ tPaperDevice::~tPaperDevice() {
     nSylR100::removeRoutingDevice(paperKind, kGUID, status);
     nKvHostSim::removeDevice(kPaperID);
     nKelm100::clearStores();
-    tTestExpert::triggerScale = 1;
 }
 
 tOnBoard::tOnBoard(tModel model) : model(model), device(*nAcquisition::getSimulatedBoards()[model], status) {
-    tTestExpert::serve(device, status);
     board.setInput(0, 0.0);
     board.setInput(1, [this](u64 now) {
         scanTimes_.at(scanCount_) = now;
@@ -135,7 +149,6 @@ tOnBoard::~tOnBoard() {
     EXPECT_EQ(status.code, 0);
     EXPECT_EQ(device.remove(), 0u);
     nKelm100::clearStores();
-    tTestExpert::triggerScale = 1;
 }
 
 std::vector<u64> tOnBoard::takeScans() {

@@ -8,12 +8,17 @@
 #include "kvhostp/iThread.h"
 #include "kvtaskp_task/task.h"
 #include "support/loadedModule.h"
-#include "support/tTestExpert.h"
+#include "acquisition/tSimulatedDevice.h"
+#include "kvvaror/settings/aiSettings.h"
+#include "kvvarox/channels/tScalingChannelExpert.h"
+#include "support/tWitnessedTask.h"
 #include "support/times.h"
 
 namespace nTest {
 
 using namespace nKvAttributes;
+using namespace nKvExpert200;
+using nKvDiag100::tStatus2;
 using nSimulation::tLines;
 using tNames = std::vector<tName>;
 using tTexts = std::set<std::string>;
@@ -21,7 +26,8 @@ using tTexts = std::set<std::string>;
 // "43=4932 83=80000": an error's report items in their order, without the device's.
 std::string listItems(const tStatus2& status);
 
-// A task of 100 scans at 10 kHz on "level" (ai0) and ai1 of Dev1, with short words for its use.
+// A task of 100 scans at 10 kHz on "level" (ai0) and ai1 of Dev1, with short words for its use. It may
+// have a pause trigger on every model.
 class tTimedTask {
   public:
     tTimedTask();
@@ -42,6 +48,8 @@ class tTimedTask {
     auto get(Id id) {
         return task.getAttribute(id, {}, setUp_);
     }
+    // Puts a scale on "level", whose range stays 10 V.
+    void scaleLevel(f64 unitsPerVolt);
     i32 run(void (tTask::*operation)(tStatus2&));
     // The code, then the report items: "-200332 43=4932 83=80000 115=50000".
     std::string verify();
@@ -50,21 +58,21 @@ class tTimedTask {
     tTexts getRoutes() const;
     template <class Block>
     const Block* findBlock() const {
-        for (const auto& [id, block] : witness->blocks)
-            if (const auto* const wanted = dynamic_cast<const Block*>(block.get()))
+        for (const nKvRt100::iPrimitiveSettings* block : task.getFiledSettings())
+            if (const auto* const wanted = dynamic_cast<const Block*>(block))
                 return wanted;
         return nullptr;
     }
 
   private:
     tStatus2 setUp_;
+    std::unique_ptr<nSylX100::tScalingChannelExpert> scale_;
 
   public:
     tTask task{u"", setUp_};
-    const tWitnessedTask* witness = nullptr;
 };
 
-// Dev1 as any model, with its topography and without a driver: enough to verify a task.
+// Dev1 as any model, with its topography, ideal constants and no driver: enough to verify a task.
 class tPaperDevice {
   public:
     explicit tPaperDevice(const nSylRLP100::tBoardDescriptor& board);
@@ -72,9 +80,6 @@ class tPaperDevice {
     ~tPaperDevice();
 
     static constexpr nKvBroker100::tGUID kGUID{{9, 9, 9, 9}};
-
-  private:
-    const nKvBroker100::tClassImplementation retriever_;  // gain 1, offset 0
 };
 
 // Dev1 as the simulated R754 or R784, with a task on it and the times of its scans.

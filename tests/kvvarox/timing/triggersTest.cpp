@@ -156,7 +156,7 @@ TEST_F(AnalogTrigger, StartsTheRecordWhereTheInputCrossesTheLevel) {
     expectBeginAt(2.5, 4, 1);
     EXPECT_FALSE(ramp(1, 4));
 
-    tTestExpert::triggerScale = -2;
+    task->scaleLevel(-2);
     ASSERT_EQ(startOnLevel(*task, -5, 1).verify(), "0");
     EXPECT_EQ(getComparator(*task), (std::array{4, 410, 384}));
     EXPECT_EQ(task->get(kStartTriggerHysteresis), 1.015625);
@@ -192,7 +192,7 @@ TEST_F(AnalogTrigger, FiresOnEnteringOrLeavingAWindow) {
     task->set(kStartTriggerWindowCondition, kWindowEdgeInverted);
     expectBeginAt(5, -3, 6);
 
-    tTestExpert::triggerScale = -2;
+    task->scaleLevel(-2);
     ASSERT_EQ(startOnWindow(*task, -10, 5).verify(), "0");
     EXPECT_EQ(getComparator(*task), (std::array{2, 640, 256}));
     EXPECT_EQ(task->get(kStartTriggerWindowTop), 5);

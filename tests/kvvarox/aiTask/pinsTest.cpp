@@ -1,0 +1,100 @@
+// Records that the pins start, clock and end, and channels that run through an accessory.
+#include <bit>
+
+#include "kvvarop/eeprom/qrt/contentMaps.h"
+#include "kvvarox/aiTask/tInputRig.h"
+
+namespace nTest {
+namespace {
+
+using nSimulation::tLines;
+
+struct AtThePins : testing::TestWithParam<std::tuple<const char*, i32>>, tInputRig {
+    AtThePins() : tInputRig(std::get<0>(GetParam()), 3) { set(kAITransferMechanism, std::get<1>(GetParam())); }
+};
+INSTANTIATE_TEST_SUITE_P(, AtThePins, testing::Combine(testing::Values("R754", "R784", "R753", "R773"), testing::Values(kDMA, kInterrupts)));
+
+TEST_P(AtThePins, NothingComesBeforeTheStartEdgeAndEachScanPulsesAnOutput) {
+    setClock(10'000, 100);
+    set(kStartTriggerType, kDigitalEdge);
+    set(kStartTriggerDigitalSource, u"PFI1");
+    set(kSampleClockDestinations, std::vector<tName>{u"PFI7"});
+    EXPECT_TRUE(readRaw(1, 500).empty());
+    EXPECT_EQ(takeCode(), -200474);
+    EXPECT_EQ(device.getScanCount(), 0u);
+    pulse(1);
+    EXPECT_EQ(readRaw(100), getScans(0, 100));
+    EXPECT_EQ(board.takePulses(tLines::kPFI, 7), 100u);
+}
+
+TEST_P(AtThePins, TenPulsesOfAnOutsideClockGiveTenScans) {
+    setClock(500, 10);
+    set(kSampleClockSource, u"PFI2");
+    task->start(status);
+    pulse(2, 9);
+    EXPECT_EQ(task->waitUntilDone(100, status), 0u);
+    pulse(2, 5);
+    EXPECT_EQ(readRaw(11), getScans(0, 10));
+    EXPECT_EQ(takeCode(), -200278);
+}
+
+TEST_P(AtThePins, TheRecordLiesAroundItsReferenceEdge) {
+    setClock(500, 1000);
+    set(kSampleClockSource, u"PFI2");
+    setReferenceTrigger(100);
+    task->start(status);
+    pulse(2, 500);
+    pulse(1);
+    pulse(2, 950);
+    EXPECT_EQ(readRaw(1000), getScans(400, 1000));
+}
+
+// The input rises by 1 mV from scan to scan. Answers the volts of the first one.
+f64 startOnRamp(tInputRig& rig, f64 level) {
+    rig.setClock(100'000, 100);
+    rig.set(kStartTriggerType, kAnalogEdge);
+    rig.set(kStartTriggerAnalogSource, u"ai1");
+    rig.set(kStartTriggerLevel, level);
+    rig.board.setInput(1, 0);
+    rig.task->start(rig.status);
+    rig.board.setInput(1, [begin = tPlatformClock::now()](u64 time) { return 100.0 * f64(time - begin) / kSecond; });
+    const std::vector<f64> volts = rig.read(100);
+    return volts.size() > 1 ? volts[1] : NAN;
+}
+
+TEST(AnalogStart, BeginsAtItsLevel) {
+    tInputRig rig("R754", 2);
+    EXPECT_NEAR(startOnRamp(rig, 2.0), 2.0, 0.04);  // the comparator's steps are 20 mV
+}
+
+TEST(AnalogStart, FollowsTheStoredGainAndOffsetOfAnOlderBoard) {
+    tInputRig rig("R753", 2);
+    EXPECT_NEAR(startOnRamp(rig, 2.0), 2.0, 0.01);
+
+    // A comparator that is said to see 1 % and 30 mV too much is set so much lower.
+    const auto map = nSylP100::createQRTContentMap(rig.device.getDescriptor(), rig.status);
+    using namespace nSylP100;
+    for (const auto& [kind, value] : {std::pair{kFirstTriggerGain, 1.01f}, {kFirstTriggerOffset, 0.03f}, {kSecondTriggerGain, 1.01f}, {kSecondTriggerOffset, 0.03f}}) {
+        const u32 address = map->getCalibrationItem({kind, kTriggerSection, 1, nSylRLP100::k10V}, rig.status).address;
+        for (u32 byte = 0; byte < sizeof value; ++byte)
+            rig.board.setEEPROM(address + byte, static_cast<u8>(std::bit_cast<u32>(value) >> (24 - 8 * byte)));
+    }
+    rig.task.reset();
+    rig.restartDevice();
+    rig.renewTask(2);
+    EXPECT_NEAR(startOnRamp(rig, 2.0), 1.95, 0.01);
+}
+
+TEST(Accessory, AChannelRunsThroughItsExpertsAndReadsTheSameVolts) {
+    tInputRig rig("R754", 0);
+    nKelm100::addAccessory({.board = rig.device.getGUID(), .accessory = {{1, 1, 1, 1}}, .entry = {{2, 2, 2, 2}}, .productID = 0xA601}, rig.status);
+    rig.board.setInput(3, 5.0);
+    rig.addChannels(4);
+    EXPECT_NEAR(rig.read(1).at(3), 5.00007, 5e-6);
+    EXPECT_TRUE(rig.get(kAICJCChannelName, u"ai3") == u"ai0");
+    EXPECT_TRUE(rig.get(kAIAccessoryName, u"ai3") == u"TQ-601");
+    EXPECT_TRUE(rig.get(kAISensorInitializer, u"ai0") == u"nSylX100::tTQ_601CJCSensorARI");
+}
+
+}  // namespace
+}  // namespace nTest
