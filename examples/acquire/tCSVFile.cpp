@@ -43,17 +43,27 @@ tCSVFile::~tCSVFile() {
         unlink(temporary_.c_str());
 }
 
-void tCSVFile::write(const i16* samples, u32 scans) {
-    constexpr std::size_t kBlock = 1 << 16, kLongestNumber = 20;
+void tCSVFile::write(const f64* volts, u32 scans) {
+    constexpr int kDecimals = 6;
+    writeScans(volts, scans, std::chars_format::fixed, kDecimals);
+}
+
+void tCSVFile::write(const i16* codes, u32 scans) {
+    writeScans(codes, scans);
+}
+
+template <class Sample, class... Format>
+void tCSVFile::writeScans(const Sample* samples, u32 scans, Format... format) {
+    constexpr std::size_t kBlock = 1 << 16, kLongestNumber = 320;  // of a double, written out
+    std::array<char, kLongestNumber> digits;
+    const auto append = [&](auto... number) {
+        text_.append(digits.data(), std::to_chars(digits.begin(), digits.end(), number...).ptr);
+    };
     for (u32 n = 0; n < scans; ++n) {
-        std::array<char, kLongestNumber> digits;
-        const auto append = [&](auto number) {
-            text_.append(digits.data(), std::to_chars(digits.begin(), digits.end(), number).ptr);
-        };
         append(scan_++);
         for (u32 channel = 0; channel < channels_; ++channel) {
             text_ += ',';
-            append(*samples++);
+            append(*samples++, format...);
         }
         text_ += '\n';
         if (text_.size() >= kBlock)

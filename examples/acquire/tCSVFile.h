@@ -4,7 +4,7 @@
 
 #include "kvhostp/hostTypes.h"
 
-// Scans as lines of text: the number of the scan, then one code for each channel. A file takes its place,
+// Scans as lines of text: the number of the scan, then one value for each channel. A file takes its place,
 // that of an older one too, when it is complete. Throws tMisuse when it can't be written.
 class tCSVFile {
   public:
@@ -13,10 +13,13 @@ class tCSVFile {
     tCSVFile(const tCSVFile&) = delete;
     tCSVFile& operator=(const tCSVFile&) = delete;
 
-    void write(const i16* samples, u32 scans);
+    void write(const f64* volts, u32 scans);  // with six decimals
+    void write(const i16* codes, u32 scans);
     void complete();
 
   private:
+    template <class Sample, class... Format>
+    void writeScans(const Sample* samples, u32 scans, Format... format);
     void flush();
     [[noreturn]] void refuse() const;  // with the reason in errno
 

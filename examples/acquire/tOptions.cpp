@@ -4,12 +4,11 @@
 #include <charconv>
 #include <cmath>
 #include <cstdio>
+#include <optional>
 #include <sstream>
 
+#include "acquisition/boardLimits.h"
 #include "acquisition/tSimulatedDevice.h"
-#include "acquisition/tTaskSettings.h"
-
-using nAcquisition::tTransfer;
 
 namespace {
 
@@ -29,7 +28,7 @@ struct tWishes {
     std::optional<f64> channels;
     std::optional<f64> rate;
     f64 scans = 1000;
-    tTransfer transfer = tTransfer::kDMA;
+    bool usesInterrupts = false, isRaw = false;
     std::string csvPath;
 };
 
@@ -55,11 +54,11 @@ const nSylRLP100::tBoardDescriptor* toBoard(const tArgument& argument) {
     return *board;
 }
 
-tTransfer toTransfer(const tArgument& argument) {
+bool namesInterrupts(const tArgument& argument) {
     const std::string_view name = argument.value;
     if (name != "dma" && name != "interrupt")
         refuse("samples come by \"dma\" or by \"interrupt\", not by \"", name, "\"");
-    return name == "dma" ? tTransfer::kDMA : tTransfer::kInterrupt;
+    return name == "interrupt";
 }
 
 std::string toPath(const tArgument& argument) {
@@ -69,7 +68,7 @@ std::string toPath(const tArgument& argument) {
 }
 
 struct tOption {
-    std::string_view name, value, help;
+    std::string_view name, value, help;  // no value: a switch
     void (*take)(tWishes& wishes, const tArgument& argument);
 };
 
@@ -79,8 +78,9 @@ constexpr tOption kOptions[]{
     {"--channels", "N",    "inputs from ai0 on (default: all)",                [](tWishes& all, const tArgument& argument) { all.channels = toNumber(argument); }},
     {"--rate",     "HZ",   "scans per second (default: 10000, or the least)",  [](tWishes& all, const tArgument& argument) { all.rate = toNumber(argument); }},
     {"--scans",    "N",    "number of scans (default: 1000)",                  [](tWishes& all, const tArgument& argument) { all.scans = toNumber(argument); }},
-    {"--transfer", "WAY",  "dma (default) or interrupt",                       [](tWishes& all, const tArgument& argument) { all.transfer = toTransfer(argument); }},
+    {"--transfer", "WAY",  "dma (default) or interrupt",                       [](tWishes& all, const tArgument& argument) { all.usesInterrupts = namesInterrupts(argument); }},
     {"--csv",      "FILE", "write every sample to FILE; - is standard output", [](tWishes& all, const tArgument& argument) { all.csvPath = toPath(argument); }},
+    {"--raw",      "",     "the converters' codes in place of volts",          [](tWishes& all, const tArgument&) { all.isRaw = true; }},
 };
 // clang-format on
 
@@ -121,7 +121,11 @@ tOptions parseOptions(std::span<const char* const> arguments) {
         const auto* option = std::ranges::find(kOptions, name, &tOption::name);
         if (option == std::end(kOptions))
             refuse("there is no option \"", argument, "\"; --help shows those that there are");
-        if (name.size() < argument.size())
+        if (option->value.empty() && name.size() < argument.size())
+            refuse(name, " takes no value");
+        if (option->value.empty())
+            option->take(wishes, {name, {}});
+        else if (name.size() < argument.size())
             option->take(wishes, {name, argument.substr(name.size() + 1)});
         else if (++i < arguments.size())
             option->take(wishes, {name, arguments[i]});
@@ -135,18 +139,18 @@ tOptions parseOptions(std::span<const char* const> arguments) {
     const f64 rate = wishes.rate.value_or(std::max(kUsualRate, limits.minimumRate));
     checkRange(wishes, "scans per second", rate, limits.minimumRate, limits.maximumRate);
     checkCount(wishes, "scans", wishes.scans, limits.minimumScans, limits.maximumScans);
-    tOptions options{.board = wishes.board, .csvPath = wishes.csvPath};
-    options.request.channels = static_cast<u32>(channels);
-    options.request.range = limits.usualRange;
-    options.request.rate = rate;
-    options.request.scans = static_cast<u32>(wishes.scans);
-    options.request.transfer = wishes.transfer;
-    return options;
+    return {.board = wishes.board,
+            .channels = static_cast<u32>(channels),
+            .rate = rate,
+            .scans = static_cast<u32>(wishes.scans),
+            .usesInterrupts = wishes.usesInterrupts,
+            .isRaw = wishes.isRaw,
+            .csvPath = wishes.csvPath};
 }
 
 std::string getHelp() {
     std::string text =
-        "usage: ./acquire [OPTION VALUE]...\n\n"
+        "usage: ./acquire [OPTION [VALUE]]...\n\n"
         "Acquires from the analog inputs of a simulated board and shows what came.\n\n";
     for (const tOption& option : kOptions) {
         std::string line = "  " + std::string(option.name) + " " + std::string(option.value);
@@ -154,9 +158,9 @@ std::string getHelp() {
         text += line + std::string(option.help) + "\n";
     }
     return text + listBoards() +
-           "\nSamples are signed codes. The simulated inputs count the scans, ai0 from 0 on, ai1 from 10000\n"
-           "on and so forth, as far as the converter's bits reach and then round again, so that a sample\n"
-           "that is lost, doubled or swapped would show.\n\n"
+           "\nSamples are volts, by the board's stored calibration. The simulated inputs count the scans in\n"
+           "codes, ai0 from 0 on, ai1 from 10000 on and so forth, as far as the converter's bits reach and\n"
+           "then round again, so that a sample that is lost, doubled or swapped would show.\n\n"
            "FILE takes its place when it is complete. Ctrl-C ends the acquisition early: what has come till\n"
            "then is shown or written. The exit status is then 130, 2 when something can't be done as asked,\n"
            "and 1 when the acquisition fails.\n";

@@ -4,8 +4,11 @@
 #include <stdexcept>
 #include <string>
 
-#include "acquisition/tRequest.h"
-#include "kvvarorlp/boards/boardDescriptor.h"
+#include "kvhostp/hostTypes.h"
+
+namespace nSylRLP100 {
+struct tBoardDescriptor;
+}
 
 // Something can't be done as it was asked; the text says why, in one line.
 struct tMisuse : std::runtime_error {
@@ -14,7 +17,11 @@ struct tMisuse : std::runtime_error {
 
 struct tOptions {
     const nSylRLP100::tBoardDescriptor* board = nullptr;
-    nAcquisition::tRequest request = {};
+    u32 channels = 0;  // ai0 and those that follow it
+    f64 rate = 0;      // scans per second
+    u32 scans = 0;
+    bool usesInterrupts = false;
+    bool isRaw = false;        // codes in place of volts
     std::string csvPath = {};  // empty: none; "-": standard output
     bool wantsHelp = false;
 };

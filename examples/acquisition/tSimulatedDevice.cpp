@@ -3,7 +3,7 @@
 #include <atomic>
 #include <limits>
 
-#include "acquisition/tTaskSettings.h"
+#include "acquisition/boardLimits.h"
 #include "kelm/kelm.h"
 #include "kvhostp/deviceRecord.h"
 #include "kvhostp/win32.h"

@@ -81,7 +81,9 @@ class tTask final : public iTaskFacade,
     void exportConfiguration(nKvBroker100::iObjectWriter& writer, tStatus2& status);
     // What the experts have made of it, in the order of filing; valid until the next verify.
     std::vector<const nKvRt100::iPrimitiveSettings*> getFiledSettings() const { return blocks_.list(); }
-    nKvRt110::iRuntime& getRuntime() { return *runtime_; }  // that runs them, for tools that look behind the task
+    nKvRt110::iRuntime& getRuntime() {
+        return *runtime_;
+    }  // that runs them, for tools that look behind the task
 
     // Each first does the missing ones before it. After a failed commit or start nothing is active.
     void verify(tStatus2& status);

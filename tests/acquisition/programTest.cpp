@@ -37,9 +37,19 @@ class Acquire : public testing::Test {
         return WEXITSTATUS(status);
     }
 
+    // Of each code, by the gain that a newer board's EEPROM holds for 10 V.
+    static std::vector<std::string> listValues(bool isRaw) {
+        constexpr f64 kVoltsPerCode = static_cast<f32>(20.2 / 65536);
+        std::vector<std::string> values;
+        for (u32 bits = 0; bits <= 0xFFFF; ++bits)
+            values.push_back(isRaw ? std::to_string(i16(bits)) : std::to_string(i16(bits) * kVoltsPerCode));
+        return values;
+    }
+
     // The scans of a text in which every value is as it must be.
-    static u64 countScans(const std::string& csv, u32 channels,
+    static u64 countScans(const std::string& csv, u32 channels, bool isRaw = false,
                           const nSylRLP100::tBoardDescriptor& board = *getSimulatedBoards().front()) {
+        const std::vector<std::string> values = listValues(isRaw);
         std::string expected = "scan";
         for (u32 channel = 0; channel < channels; ++channel)
             expected += ",ai" + std::to_string(channel);
@@ -51,7 +61,7 @@ class Acquire : public testing::Test {
                 return scan;
             expected = std::to_string(scan);
             for (u32 channel = 0; channel < channels; ++channel)
-                expected += ',' + std::to_string(tSimulatedDevice::getExpectedSample(board, channel, scan));
+                (expected += ',') += values[u16(tSimulatedDevice::getExpectedSample(board, channel, scan))];
             expected += '\n';
         }
         ADD_FAILURE() << "not the expected line: " << expected;
@@ -64,6 +74,15 @@ class Acquire : public testing::Test {
 
 TEST_F(Acquire, ShowsWhatCameOnEveryChannel) {
     EXPECT_EQ(run(""), 0);
+    EXPECT_TRUE(
+        output.starts_with("volts    minimum        mean     maximum\n"
+                           "ai0     0.000000    0.153960    0.307919\n"
+                           "ai1     3.082276    3.236235    3.390195\n"
+                           "ai2     6.164551    6.318511    6.472470\n"
+                           "ai3     9.246827    9.400786    9.554746\n\n"
+                           "1000 scans of 4 channels at 10000 Hz in "))
+        << output;
+    EXPECT_EQ(run("--raw"), 0);
     EXPECT_TRUE(
         output.starts_with("       minimum      mean   maximum\n"
                            "ai0          0     499.5       999\n"
@@ -78,6 +97,8 @@ TEST_F(Acquire, ShowsWhatCameOnEveryChannel) {
 TEST_F(Acquire, WritesEverySampleOfAMillionScans) {
     EXPECT_EQ(run("--rate 1e6 --scans 1e6 --csv samples.csv"), 0);
     EXPECT_EQ(countScans(readFile(folder / "samples.csv"), 4), 1'000'000u);
+    EXPECT_EQ(run("--rate 1e6 --scans 1e6 --raw --csv samples.csv"), 0);
+    EXPECT_EQ(countScans(readFile(folder / "samples.csv"), 4, true), 1'000'000u);
     EXPECT_EQ(errors, "");
 }
 
@@ -91,11 +112,16 @@ TEST_F(Acquire, WorksOnEveryBoardEitherWay) {
     ASSERT_EQ(getSimulatedBoards().size(), 18u);
     for (const nSylRLP100::tBoardDescriptor* const board : getSimulatedBoards()) {
         for (const char* transfer : {"", " --transfer interrupt"}) {
-            const std::string arguments = "--csv - --board " + std::string(board->name) + transfer;
+            const std::string arguments = "--raw --csv - --board " + std::string(board->name) + transfer;
             EXPECT_EQ(run(arguments), 0) << arguments << ": " << errors;
-            EXPECT_EQ(countScans(output, board->aiRecord->channelCount, *board), 1000u) << arguments;
+            EXPECT_EQ(countScans(output, board->aiRecord->channelCount, true, *board), 1000u) << arguments;
         }
     }
+}
+
+TEST_F(Acquire, ShowsTheVoltsOfAnOlderBoard) {
+    EXPECT_EQ(run("--board PCI-R773 --channels 1 --rate 1000 --scans 3 --transfer interrupt --csv -"), 0);
+    EXPECT_EQ(output, "scan,ai0\n0,0.000000\n1,0.000153\n2,0.000305\n");
 }
 
 TEST_F(Acquire, RefusesInOneLineWhatCannotBeDone) {
@@ -119,6 +145,7 @@ TEST_F(Acquire, RefusesInOneLineWhatCannotBeDone) {
         {"--board PCI-R750 --rate 1.19", "1.192092896 to 800000 scans per second"},
         {"--board PCI-R741 --channels 3", "1 to 2 channels"},
         {"--transfer fast", "\"interrupt\""},
+        {"--raw=1", "--raw takes no value"},
         {"--csv ''", "--csv"},
         {"--csv missing/samples.csv", "missing/samples.csv: No such file"},
         {"--csv .", "Is a directory"},

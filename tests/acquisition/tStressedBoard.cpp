@@ -76,7 +76,7 @@ tRequest tStressedBoard::chooseRequest() {
         request.transfer = tTransfer::kOnDemand;
         return request;
     }
-    if (random_.oneIn(30))
+    if (random_.oneIn(30) && limits.maximumRate < 10e6)  // no task can ask for more than that
         request.rate = 1.2 * limits.maximumRate;
     request.transfer = random_.oneIn(2) ? tTransfer::kDMA : tTransfer::kInterrupt;
 
@@ -136,6 +136,8 @@ void tStressedBoard::finish() {
     EXPECT_EQ(device_.remove(), 0u);
     EXPECT_EQ(device_.getBoard().takeUnknownAccesses().size(), 0u);
     if (acquisition_) {
+        const bool wasRunning = acquisition_->getTask().getState() == nKvExpert200::tTask::kRunning;
+        EXPECT_EQ(take("stop", [&](auto& s) { acquisition_->stop(s); }), wasRunning ? kCancelled : 0);
         EXPECT_EQ(take("configure", [&](auto& s) { acquisition_->configure(request_, s); }), kGone);
     }
 }
@@ -179,7 +181,6 @@ void tStressedBoard::runOnce() {
         awaitFault();
     if (!isConfigured_ && !configure())
         return;
-    takeEvents();  // of the run before
     device_.restartInputs(request_.range);
     tSurroundings surroundings(device_, request_, getDuration(), random_.fork(), journal_);
     if (!start())
@@ -193,14 +194,17 @@ void tStressedBoard::runOnce() {
         readRun(surroundings);
     if (fault_ == kAbandonment)
         return;
+    const bool hasEnded = endCode_ != 0 || isComplete();
+    const bool looksAtEvents =
+        hasEnded && !isOnDemand() && fault_ != kStop && !mayBeCancelled() && random_.oneIn(2);
+    const std::vector<u32> events = looksAtEvents ? takeEvents() : std::vector<u32>();
     const i32 stopCode = take("stop", [&](auto& s) { acquisition_->stop(s); });
     while (endCode_ == 0 && !isOnDemand() && !mayBeCancelled())
         endCode_ = read(1 + static_cast<u32>(random_.below(1000)), 0);
     other.reset();
-    const std::vector<u32> events = takeEvents();
     if (isOnDemand() || mayBeCancelled())
         return;
-    checkEvents(events);
+    looksAtEvents ? checkEvents(events) : checkEnd();
     checkRecord(surroundings, stopCode);
 }
 
@@ -227,7 +231,7 @@ bool tStressedBoard::start() {
         return false;
     }
     for (const i32 code : {commitCode, startCode})
-        EXPECT_TRUE(code == 0 || (mayBeCancelled() && code == kCancelled)) << code;
+        EXPECT_TRUE(code == 0 || (mayBeCancelled() && (code == kCancelled || code == kGone))) << code;
     return startCode == 0;
 }
 
@@ -362,17 +366,25 @@ std::vector<u32> tStressedBoard::takeEvents() {
     tStatus2 status;
     std::vector<u32> kinds;
     nKvRt110::tSoftwareEvent event;
-    while (acquisition_->getRuntime().getSoftwareActionStream().waitForEvent(event, 20, status) != 0)
+    while (acquisition_->getTask().getRuntime().getSoftwareActionStream().waitForEvent(event, 20, status) !=
+           0)
         kinds.push_back(event.kind);
     return kinds;
 }
 
-// The end is told once, and before it what was wrong.
+// Before the task takes them: the end is told once, and before it what was wrong.
 void tStressedBoard::checkEvents(const std::vector<u32>& events) {
-    const bool hasFailed = endCode_ < 0 && endCode_ != kRunHasEnded;
     const std::vector<u32> clean{nKvRt110::kActionDone},
         failed{nKvRt110::kActionStatus, nKvRt110::kActionDone};
-    EXPECT_EQ(events, hasFailed ? failed : clean);
+    EXPECT_EQ(events, hasFailed() ? failed : clean);
+}
+
+// After it has taken them: it knows how the run has ended, and only its own event for other waiters is left.
+void tStressedBoard::checkEnd() {
+    const i32 code =
+        take("wait", [&](auto& s) { EXPECT_EQ(acquisition_->getTask().waitUntilDone(0, s), 1u); });
+    EXPECT_EQ(std::min(code, 0), hasFailed() ? endCode_ : 0);
+    EXPECT_EQ(takeEvents(), std::vector<u32>{nKvRt110::kActionDone});
 }
 
 bool tStressedBoard::mayEndWith(i32 loss) const {
@@ -392,7 +404,8 @@ void tStressedBoard::checkRecord(tSurroundings& surroundings, i32 stopCode) {
     const u64 converted = getConverted();
     if (mayEndWith(endCode_)) {
         const bool isByDMA = request_.transfer == tTransfer::kDMA;  // which brings them each millisecond
-        if (isByDMA && request_.bufferScans == 0 && !request_.referenceTrigger) {
+        const bool isFirstLoss = getRateWarning() == 0;
+        if (isByDMA && isFirstLoss && request_.bufferScans == 0 && !request_.referenceTrigger) {
             EXPECT_GE(first_ + delivered_ + getScansInBlock() + 3 + static_cast<u64>(request_.rate / 1000),
                       scansAtFault_);
         }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "acquisition/tAcquisition.h"
+#include "support/tAcquisition.h"
 #include "tSurroundings.h"
 
 namespace nAcquisition {
@@ -32,6 +32,7 @@ class tStressedBoard {
     void checkLag();
     std::vector<u32> takeEvents();
     void checkEvents(const std::vector<u32>& events);
+    void checkEnd();
     void checkRecord(tSurroundings& surroundings, i32 stopCode);
     void cause(tFault fault);
     void finish();
@@ -43,13 +44,14 @@ class tStressedBoard {
         journal_.note(descriptor_.name.substr(descriptor_.name.size() - 4), "  ", parts...);
     }
     bool mayBeCancelled() const { return fault_ >= kCancel; }
+    bool hasFailed() const { return endCode_ < 0 && endCode_ != kRunHasEnded; }
     bool isOnDemand() const { return request_.transfer == tTransfer::kOnDemand; }
     bool isComplete() const { return request_.scans != 0 && delivered_ == request_.scans; }
-    // Each access to a register brings two samples. But for a small buffer they are fetched in small
-    // portions, with a look at the status before each. A late interrupt may find more than an eighth of the
-    // FIFO filled.
+    // Each access to a register brings two samples. But for a buffer below half the FIFO they are fetched in
+    // small portions, with a look at the status before each. A late interrupt may find more than an eighth of
+    // the FIFO filled.
     bool isTooFastForInterrupts() const {
-        const f64 samplesPerAccess = request_.bufferScans == 0 ? 1 : 0.3;
+        const f64 samplesPerAccess = request_.bufferScans == 0 && fifo_.inputWindow == nullptr ? 1 : 0.3;
         return request_.transfer == tTransfer::kInterrupt &&
                (request_.rate * request_.channels * accessTime_ > samplesPerAccess * 1e9 ||
                 getScansOfLatency() * request_.channels * 8 > getHalfLevel());

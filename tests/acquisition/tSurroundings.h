@@ -6,10 +6,10 @@
 #include <mutex>
 #include <vector>
 
-#include "acquisition/tRequest.h"
 #include "acquisition/tSimulatedDevice.h"
 #include "kvhostp/tWaitPoint.h"
 #include "kvhostp/tWorker.h"
+#include "support/tRequest.h"
 #include "tJournal.h"
 #include "tRandom.h"
 

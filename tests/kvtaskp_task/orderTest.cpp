@@ -176,9 +176,9 @@ TEST_F(ScriptedTask, AWriteIsScaledWholeOrNotAtAll) {
     codes[2] = 16384, codes[0] = -32767, codes[1799] = 32767;
     EXPECT_EQ(script.written, codes);
 
-    const u64 before = countAllocations();
+    const u64 before = nTest::countAllocations();
     task->write(volts.data(), 600, 0, status);
-    EXPECT_EQ(countAllocations(), before);
+    EXPECT_EQ(nTest::countAllocations(), before);
 
     script.written.clear();
     for (const f64 refused : {10.5, std::nan("")}) {

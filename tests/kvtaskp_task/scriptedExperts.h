@@ -4,8 +4,8 @@
 
 #include "kvdevcfgp/configuration.h"
 #include "kvrtp/tListedSettings.h"
-#include "kvtaskp/streams.h"
 #include "kvtaskp/scaling.h"
+#include "kvtaskp/streams.h"
 #include "kvvarox/tAttributeList.h"
 #include "kvvarox/tSettingsManager.h"
 
@@ -14,8 +14,8 @@
 namespace nScripted {
 
 using namespace nKvExpert200;
-using nKvDiag100::tStatus2;
 using nKvBroker100::tGUID;
+using nKvDiag100::tStatus2;
 
 inline constexpr i32 kScriptedFailure = -12345;
 

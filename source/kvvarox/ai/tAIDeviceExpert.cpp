@@ -160,6 +160,10 @@ void tAIDeviceExpert::compile(tStatus2& status) {
     if (!isReady(status))
         return;
     attributeMap_.forgetCoercions(status);
+    // Before any route, so that it is reserved first: its pool can tell why a board has failed to start.
+    subsystem_.settings.acceptsStart = timing_->isImmediateStart();
+    subsystem_.commit(0, status);
+
     tAITiming timing = timing_->analyzeTiming(status);
     const tAIDigitizerResult channels = digitizer_->compile(timing_->getTriggerExperts(status), status);
     timing_->compileTiming(channels, timing, status);
@@ -174,8 +178,6 @@ void tAIDeviceExpert::compile(tStatus2& status) {
 
     const bool doesTapDriveLoop = !plan.isBuffered && plan.isByDMA() && timing.loopSignal == kLoopSignal12530;
     timing_->commitSettings(plan.values.memoryOnly != 0, doesTapDriveLoop, status);
-    subsystem_.settings.acceptsStart = timing_->isImmediateStart();
-    subsystem_.commit(0, status);
     finishCompile(timing, channels.channelCount, status);
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "kvvarop/ai/tBaseAIDeviceFIFO.h"
 #include "kvvarox/waitModes.h"
 
 namespace nSylX100 {
@@ -11,7 +12,7 @@ namespace {
 
 // ---- Values of the FIFO's block
 
-enum tFIFOMode : u32 { kFIFOImmediate = 0, kFIFOByInterrupts = 1, kFIFOByDMA = 2 };
+using tFIFO = nSylP100::tBaseAIDeviceFIFO;
 
 struct tFIFORequest {
     i32 condition;
@@ -19,12 +20,12 @@ struct tFIFORequest {
 };
 // clang-format off
 constexpr tFIFORequest kFIFORequests[]{
-    {kFIFONotEmpty,        0, 0},
-    {kFIFOHalfFull,        1, 1},
-    {kInputCondition10238, 1, 0},
-    {kFIFOFull,            2, 2},
-    {kAfterAcquisition,    3, 0},
-    {kCustomThreshold,     4, 0},
+    {kFIFONotEmpty,        tFIFO::kNotEmpty, 0},
+    {kFIFOHalfFull,        tFIFO::kHalfFull, 1},
+    {kInputCondition10238, tFIFO::kHalfFull, 0},
+    {kFIFOFull,            tFIFO::kFull,     2},
+    {kAfterAcquisition,    tFIFO::kHeld,     0},
+    {kCustomThreshold,     tFIFO::kCustom,   0},
 };
 // clang-format on
 
@@ -146,17 +147,17 @@ void tAIStreamSubExpert::keepOnly(std::initializer_list<const tSettingsManagerBa
 }
 
 void tAIStreamSubExpert::compileFIFO(const tAITransferPlan& plan, tStatus2& status) {
-    const tFIFOMode mode = !plan.isBuffered                       ? kFIFOImmediate
-                           : plan.values.mechanism == kInterrupts ? kFIFOByInterrupts
-                                                                  : kFIFOByDMA;
+    const tFIFO::tMode mode = !plan.isBuffered                       ? tFIFO::kByReading
+                              : plan.values.mechanism == kInterrupts ? tFIFO::kByInterrupt
+                                                                     : tFIFO::kByDMA;
     const tFIFORequest& request = findFIFORequest(plan.isBuffered ? plan.values.condition : kFIFONotEmpty);
     nSylR100::tAIDeviceFIFOSettings& fifo = fifo_.settings;
     fifo.fifoMode = mode;
     fifo.requestCondition = request.requestCondition;
-    fifo.thresholdSelect = mode == kFIFOByInterrupts ? request.thresholdSelect : 0;
-    fifo.transferBlockSize = mode == kFIFOByInterrupts ? getInterruptBlockSize(plan) : 1;
-    fifo.customLevel = mode == kFIFOByDMA ? plan.values.threshold / plan.device.getSamplesPerWord() : 0;
-    fifo.dualLevel = mode == kFIFOByDMA && plan.device.getInput().hasProgrammableThreshold;
+    fifo.thresholdSelect = mode == tFIFO::kByInterrupt ? request.thresholdSelect : 0;
+    fifo.transferBlockSize = mode == tFIFO::kByInterrupt ? getInterruptBlockSize(plan) : 1;
+    fifo.customLevel = mode == tFIFO::kByDMA ? plan.values.threshold / plan.device.getSamplesPerWord() : 0;
+    fifo.dualLevel = mode == tFIFO::kByDMA && plan.device.getInput().hasProgrammableThreshold;
     fifo_.commit(0, status);
 }
 

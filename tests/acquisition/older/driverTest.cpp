@@ -124,12 +124,12 @@ TEST(Start, SwitchesThePLLOnWhereThereIsOne) {
 TEST(FailedStart, IsToldToEverybodyUntilItsCauseIsGone) {
     for (const char* name : {"PCI-R753", "PCI-R745"}) {
         tOlderRig rig(name);
-        const auto expectRecovery = [&](i32 code, const std::function<void()>& mend) {
+        const auto expectRecovery = [&](i32 code, bool hasTerminals, const std::function<void()>& mend) {
             for (const char* pool : {"AIADC", "tEEPROM", "QRTCounter0"})
                 EXPECT_EQ(rig.tryToReserve(pool), code) << name;
             EXPECT_EQ(rig.control(1), code);
             EXPECT_EQ(rig.control(2), code);
-            EXPECT_EQ(rig.start(rig.makeRequest()), code);
+            EXPECT_EQ(rig.start(rig.makeRequest()), hasTerminals ? code : -88708);
             mend();
             EXPECT_EQ(rig.control(17), 0);
             EXPECT_EQ(rig.runInitializer(), 0);
@@ -137,10 +137,13 @@ TEST(FailedStart, IsToldToEverybodyUntilItsCauseIsGone) {
         };
         for (const std::string_view file : tImageFolder::listImages(rig.descriptor)) {
             rig.restart([&] { std::filesystem::remove(tImageFolder::getPath(file)); });
-            expectRecovery(-50204, [&] { tImageFolder::provide(rig.descriptor); });
+            const nSylRLP100::tFPGAImage* const first =
+                rig.descriptor.fpgaRecord;  // no register answers without it
+            expectRecovery(-50204, first == nullptr || first->fileName != file,
+                           [&] { tImageFolder::provide(rig.descriptor); });
         }
         rig.restart([&] { rig.board.hold(0x05, true); });
-        expectRecovery(-50152, [&] { rig.board.hold(0x05, false); });
+        expectRecovery(-50152, true, [&] { rig.board.hold(0x05, false); });
         rig.restart([&] { rig.board.hold(0x05, true); });  // and it goes as it is
     }
 }
@@ -154,8 +157,9 @@ TEST(Start, ASimulatedDeviceNeedsNoFileAndRunsATaskWithoutSamples) {
             continue;
         SCOPED_TRACE(descriptor.name);
         tStatus2 status;
-        nKelm100::addDevice({.hostName = {}, .guid = guid, .name = u"Sim", .productID = descriptor.productID},
-                            status);
+        nKelm100::addDevice(
+            {.hostName = {}, .guid = guid, .name = u"Sim", .productID = descriptor.productID, .simulated = 1},
+            status);
         nKvHostSim::addDevice({.id = kID, .productID = descriptor.productID, .kindTag = kTagSimulated},
                               &status.code);
         nKvHostSim::startDevice(kID, &status.code);

@@ -1,6 +1,7 @@
 #include "kvhostp/tWorker.h"
 #include "kvqrtrp/tQRTCounter.h"
 #include "kvvarop/tBaseAnalogTriggerPrimitive.h"
+#include "kvvaror/configurationStore.h"
 #include "tOlderRig.h"
 
 namespace nAcquisition {
@@ -227,6 +228,10 @@ TEST(HeldRecord, GivesNothingWhenItIsCutOffOrDoesNotFit) {
     EXPECT_EQ(rig.readScans(1000), 0u);
     EXPECT_EQ(rig.takeCode(), 200010);
 
+    // The task is told that there is more memory, or it would refuse the record itself.
+    nSylR100::openStore(u"", 0, rig.status)
+        .openObject(rig.device.getGUID(), rig.status)
+        .setU32Property(nKelm100::kAIMemoryBytes, 65536, rig.status);
     request.scans = 2048;
     ASSERT_EQ(rig.start(request), 0);
     tThreadUtility::sleep(10);

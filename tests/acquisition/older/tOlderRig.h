@@ -4,13 +4,13 @@
 
 #include <functional>
 
-#include "acquisition/tAcquisition.h"
 #include "acquisition/tSimulatedDevice.h"
 #include "kvhostp/tPlatformClock.h"
 #include "kvrtp/drivers.h"
 #include "kvrtp/resourcePools.h"
 #include "support/loadedModule.h"
 #include "support/tAITask.h"
+#include "support/tAcquisition.h"
 #include "support/times.h"
 
 namespace nAcquisition {

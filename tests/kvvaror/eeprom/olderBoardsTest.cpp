@@ -1,7 +1,6 @@
 #include <bit>
 #include <cstdlib>
 
-#include "acquisition/tAcquisition.h"
 #include "acquisition/tSimulatedDevice.h"
 #include "kvdevcfgp/configuration.h"
 #include "kvrtkit/driverParameters.h"
@@ -12,6 +11,7 @@
 #include "kvvarorlp/boards/productIDs.h"
 #include "kvvarorlp/tModuleWide.h"
 #include "support/loadedModule.h"
+#include "support/tAcquisition.h"
 #include "support/tEEPROMRig.h"
 
 using namespace nTest;

@@ -51,9 +51,9 @@ TEST(Choices, InterruptsMoveHalfAFIFOUnlessThatTakesTooLong) {
         i32 condition;
         u32 blockSize;
     } cases[] = {
-        {"R754", 10'000, 8190, 0, kFIFONotEmpty, 2},    {"R754", 10'000, 8191, 0, kFIFOHalfFull, 8190},
-        {"R754", 1000, 10'000, 100, kFIFONotEmpty, 2},  {"R754", 1001, 10'000, 101, kFIFOHalfFull, 100},
-        {"R754", 10'000, 10'000, 1, kFIFOHalfFull, 2},  {"R753", 10'000, 10'000, 0, kFIFONotEmpty, 16},
+        {"R754", 10'000, 8190, 0, kFIFONotEmpty, 2},          {"R754", 10'000, 8191, 0, kFIFOHalfFull, 8190},
+        {"R754", 1000, 10'000, 100, kFIFONotEmpty, 2},        {"R754", 1001, 10'000, 101, kFIFOHalfFull, 100},
+        {"R754", 10'000, 10'000, 1, kFIFOHalfFull, 2},        {"R753", 10'000, 10'000, 0, kFIFONotEmpty, 16},
         {"R753", 10'000, 17'000'000, 0, kFIFOHalfFull, 2048},
     };
     for (const auto& row : cases) {
@@ -66,7 +66,7 @@ TEST(Choices, InterruptsMoveHalfAFIFOUnlessThatTakesTooLong) {
         ASSERT_EQ(rig.verify(), 0);
         EXPECT_EQ(rig.get(kAITransferCondition, u"ai0"), row.condition);
         EXPECT_EQ(rig.findBlock<tAIDeviceFIFOSettings>()->transferBlockSize, row.blockSize);
-        EXPECT_EQ(rig.readRaw(100), rig.getScans(0, 100));
+        EXPECT_EQ(rig.readRaw(100, 10'000), rig.getScans(0, 100));
     }
 }
 
@@ -89,13 +89,16 @@ TEST(Choices, TheWaitModeReachesTheStreamOrTheTap) {
     rig.set(kReadWaitMode, kWaitYield);
     ASSERT_EQ(rig.verify(), 0);
     EXPECT_EQ(rig.findBlock<tAIImmediateTapSettings>()->waiterMode, 3u);
-    EXPECT_EQ(rig.findBlock<tAIImmediateTapSettings>()->timeValue.words, (std::array<u32, 4>{0, 0x40000000, 0, 0}));
+    EXPECT_EQ(rig.findBlock<tAIImmediateTapSettings>()->timeValue.words,
+              (std::array<u32, 4>{0, 0x40000000, 0, 0}));
 
     rig.reset(kInputBufferSize);
     rig.set(kReadSleepTime, 0.0259);
     for (const i32 mechanism : {kDMA, kInterrupts}) {
         rig.set(kAITransferMechanism, mechanism);
-        for (const auto& [mode, behavior] : {std::pair{i32{kWaitPoll}, tBehavior::wait}, {kWaitYield, tBehavior::yield}, {0, tBehavior::sleep}}) {
+        for (const auto& [mode, behavior] : {std::pair{i32{kWaitPoll}, tBehavior::wait},
+                                             {kWaitYield, tBehavior::yield},
+                                             {0, tBehavior::sleep}}) {
             mode != 0 ? rig.set(kReadWaitMode, mode) : rig.reset(kReadWaitMode);
             ASSERT_EQ(rig.verify(), 0);
             EXPECT_EQ(rig.findBlock<tStreamBlock>()->getBehavior(), behavior);
@@ -106,9 +109,12 @@ TEST(Choices, TheWaitModeReachesTheStreamOrTheTap) {
 }
 
 TEST(Choices, TheOnboardBufferIsWhatTheStoreOrTheModelHas) {
-    for (const auto& [model, stored, scans] : {std::tuple{"R754", 1024u, 170u}, {"R754", 0u, 5460u}, {"R753", 1056u, 170u}, {"R753", 16u, 0u}}) {
+    for (const auto& [model, stored, scans] :
+         {std::tuple{"R754", 1024u, 170u}, {"R754", 0u, 5460u}, {"R753", 1056u, 170u}, {"R753", 16u, 0u}}) {
         tInputRig rig(model, 0);
-        nSylR100::openStore(u"", 0, rig.status).openObject(rig.device.getGUID(), rig.status).setU32Property(nKelm100::kAIMemoryBytes, stored, rig.status);
+        nSylR100::openStore(u"", 0, rig.status)
+            .openObject(rig.device.getGUID(), rig.status)
+            .setU32Property(nKelm100::kAIMemoryBytes, stored, rig.status);
         rig.addChannels(3);
         ASSERT_EQ(rig.verify(), 0);
         EXPECT_EQ(rig.get(kInputOnboardBufferSize), scans) << model << ' ' << stored;
@@ -120,7 +126,8 @@ TEST(Choices, CountsAndOptionsReachTheTimingEngine) {
     const auto getCounts = [&] {
         EXPECT_EQ(rig.verify(), 0);
         const auto& engine = *rig.findBlock<tAITimingControllerSettings>();
-        return std::array<u32, 5>{engine.sourcesEnabled, engine.siLoadB, u32(engine.acquisitionKind), engine.preTriggerScans, engine.scanCount};
+        return std::array<u32, 5>{engine.sourcesEnabled, engine.siLoadB, u32(engine.acquisitionKind),
+                                  engine.preTriggerScans, engine.scanCount};
     };
     EXPECT_EQ(getCounts(), (std::array<u32, 5>{0, 4, 2, 0, 4}));
     rig.setClock(10'000, 16'777'213);
@@ -159,7 +166,8 @@ TEST(Controls, AccessoriesHaveTheirPlacesAroundTheSubsystem) {
     tTaskRig rig;
     tStatus2& status = rig.status;
     const auto expert = nKvBroker100::createByName<iDeviceExpert>("nSylX100::tAIDeviceExpert", &status.code);
-    expert->initialize(rig.task.get(), nSylR100::openStore(u"", 0, status).openObject(rig.device.getGUID(), status), status);
+    expert->initialize(rig.task.get(),
+                       nSylR100::openStore(u"", 0, status).openObject(rig.device.getGUID(), status), status);
     const std::vector<tPhysicalChannelConfiguration> input{{rig.device.getGUID(), {u"ai0"}, "", u"Dev1"}};
     rig.task->createChannel(u"level", u"Dev1/ai0", status);  // whose limits the channel asks for
     expert->createChannel(u"level", {input, 0}, status);
@@ -171,14 +179,18 @@ TEST(Controls, AccessoriesHaveTheirPlacesAroundTheSubsystem) {
     EXPECT_EQ(strategies.items.front(), "nKvSync100::tReferenceClockSyncStrategy");
 
     for (u32 stage = 0; stage < 8; ++stage)
-        queryInterface<tSequence>(*expert, status)->append(tSequence::tStage(stage), {1000 + stage, 77}, status);
+        queryInterface<tSequence>(*expert, status)
+            ->append(tSequence::tStage(stage), {1000 + stage, 77}, status);
     const u32 subsystem = rig.findBlock<tAISubsystemSettings>()->getRuntimePrimitiveID(status);
     const auto list = [&](auto add) {
         tItemList<nKvRt100::tControlOperation> operations;
         (queryInterface<iControlProviderExpert>(*expert, status)->*add)(operations, status);
         std::string text;
         for (const auto& [id, code] : operations.items)
-            text += id == subsystem ? " " + std::to_string(code) + " " : code == 77 ? std::string(1, char('a' + id - 1000)) : text.ends_with('*') ? "" : "*";
+            text += id == subsystem       ? " " + std::to_string(code) + " "
+                    : code == 77          ? std::string(1, char('a' + id - 1000))
+                    : text.ends_with('*') ? ""
+                                          : "*";
         return text;
     };
     EXPECT_EQ(list(&iControlProviderExpert::addCommitControlOperations), "a* 1 b");  // *: the routes

@@ -5,8 +5,9 @@ namespace nTest {
 namespace {
 
 TEST(OlderInput, EveryModelReadsVoltsAndDeliversItsWholeRecord) {
-    const std::pair<const char*, i16> models[]{{"R740", 512},  {"R741", 512},  {"R745", 512},  {"R750", 8192}, {"R752", 8192},
-                                               {"R753", 8192}, {"R762", 8192}, {"R763", 8192}, {"R773", 16384}};
+    const std::pair<const char*, i16> models[]{{"R740", 512},  {"R741", 512},  {"R745", 512},
+                                               {"R750", 8192}, {"R752", 8192}, {"R753", 8192},
+                                               {"R762", 8192}, {"R763", 8192}, {"R773", 16384}};
     for (const auto& [model, code] : models) {
         SCOPED_TRACE(model);
         tInputRig rig(model, 2);

@@ -10,9 +10,13 @@ namespace {
 using nSimulation::tLines;
 
 struct AtThePins : testing::TestWithParam<std::tuple<const char*, i32>>, tInputRig {
-    AtThePins() : tInputRig(std::get<0>(GetParam()), 3) { set(kAITransferMechanism, std::get<1>(GetParam())); }
+    AtThePins() : tInputRig(std::get<0>(GetParam()), 3) {
+        set(kAITransferMechanism, std::get<1>(GetParam()));
+    }
 };
-INSTANTIATE_TEST_SUITE_P(, AtThePins, testing::Combine(testing::Values("R754", "R784", "R753", "R773"), testing::Values(kDMA, kInterrupts)));
+INSTANTIATE_TEST_SUITE_P(, AtThePins,
+                         testing::Combine(testing::Values("R754", "R784", "R753", "R773"),
+                                          testing::Values(kDMA, kInterrupts)));
 
 TEST_P(AtThePins, NothingComesBeforeTheStartEdgeAndEachScanPulsesAnOutput) {
     setClock(10'000, 100);
@@ -57,7 +61,8 @@ f64 startOnRamp(tInputRig& rig, f64 level) {
     rig.set(kStartTriggerLevel, level);
     rig.board.setInput(1, 0);
     rig.task->start(rig.status);
-    rig.board.setInput(1, [begin = tPlatformClock::now()](u64 time) { return 100.0 * f64(time - begin) / kSecond; });
+    rig.board.setInput(
+        1, [begin = tPlatformClock::now()](u64 time) { return 100.0 * f64(time - begin) / kSecond; });
     const std::vector<f64> volts = rig.read(100);
     return volts.size() > 1 ? volts[1] : NAN;
 }
@@ -74,10 +79,15 @@ TEST(AnalogStart, FollowsTheStoredGainAndOffsetOfAnOlderBoard) {
     // A comparator that is said to see 1 % and 30 mV too much is set so much lower.
     const auto map = nSylP100::createQRTContentMap(rig.device.getDescriptor(), rig.status);
     using namespace nSylP100;
-    for (const auto& [kind, value] : {std::pair{kFirstTriggerGain, 1.01f}, {kFirstTriggerOffset, 0.03f}, {kSecondTriggerGain, 1.01f}, {kSecondTriggerOffset, 0.03f}}) {
-        const u32 address = map->getCalibrationItem({kind, kTriggerSection, 1, nSylRLP100::k10V}, rig.status).address;
+    for (const auto& [kind, value] : {std::pair{kFirstTriggerGain, 1.01f},
+                                      {kFirstTriggerOffset, 0.03f},
+                                      {kSecondTriggerGain, 1.01f},
+                                      {kSecondTriggerOffset, 0.03f}}) {
+        const u32 address =
+            map->getCalibrationItem({kind, kTriggerSection, 1, nSylRLP100::k10V}, rig.status).address;
         for (u32 byte = 0; byte < sizeof value; ++byte)
-            rig.board.setEEPROM(address + byte, static_cast<u8>(std::bit_cast<u32>(value) >> (24 - 8 * byte)));
+            rig.board.setEEPROM(address + byte,
+                                static_cast<u8>(std::bit_cast<u32>(value) >> (24 - 8 * byte)));
     }
     rig.task.reset();
     rig.restartDevice();
@@ -87,7 +97,11 @@ TEST(AnalogStart, FollowsTheStoredGainAndOffsetOfAnOlderBoard) {
 
 TEST(Accessory, AChannelRunsThroughItsExpertsAndReadsTheSameVolts) {
     tInputRig rig("R754", 0);
-    nKelm100::addAccessory({.board = rig.device.getGUID(), .accessory = {{1, 1, 1, 1}}, .entry = {{2, 2, 2, 2}}, .productID = 0xA601}, rig.status);
+    nKelm100::addAccessory({.board = rig.device.getGUID(),
+                            .accessory = nKvBroker100::tGUID({1, 1, 1, 1}),
+                            .entry = nKvBroker100::tGUID({2, 2, 2, 2}),
+                            .productID = 0xA601},
+                           rig.status);
     rig.board.setInput(3, 5.0);
     rig.addChannels(4);
     EXPECT_NEAR(rig.read(1).at(3), 5.00007, 5e-6);

@@ -16,7 +16,8 @@ tChange without(Id id) {
 }
 
 const tChange kClocked = with(kSampleTimingType, kSampleClock), kNotClocked = without(kSampleTimingType);
-const tChange kSinglePoint = with(kSampleMode, kHardwareTimedSinglePoint), kRecord = with(kSampleMode, kFinite);
+const tChange kSinglePoint = with(kSampleMode, kHardwareTimedSinglePoint),
+              kRecord = with(kSampleMode, kFinite);
 const tChange kReferenced = with(kReferenceTriggerType, kDigitalEdge);
 const tChange kThirdChannel = [](tInputRig& rig) { rig.addChannels(1); };
 
@@ -91,7 +92,8 @@ TEST(Refusals, ComeWithTheirItemsAndTheCorrectedTaskRuns) {
 // No model allows memory-only access.
 TEST(Refusals, MemoryOnlyAccessGoesWithNoBuffer) {
     tInputRig rig;
-    nKvExpert200::castToAttribute<u32>(rig.task->findAttribute(kAIMemoryOnly, u"ai0", rig.status))->attachRange(nullptr, nullptr);
+    nKvExpert200::castToAttribute<u32>(rig.task->findAttribute(kAIMemoryOnly, u"ai0", rig.status))
+        ->attachRange(nullptr, nullptr);
     rig.setClock(1000);
     rig.set(kAIMemoryOnly, 1);
     EXPECT_EQ(rig.verify(), -200260);
@@ -126,7 +128,8 @@ TEST(Refusals, AreToldByChannelAndAttribute) {
 
 TEST(Refusals, ARateBeyondTheConvertersIsOnlyAWarning) {
     tInputRig rig("R740");
-    for (const auto& [rate, code] : {std::pair{5e6, 0}, {5'000'001.0, 200012}, {1000.0, 0}, {999.0, 200035}}) {
+    for (const auto& [rate, code] :
+         {std::pair{5e6, 0}, {5'000'001.0, 200012}, {1000.0, 0}, {999.0, 200035}}) {
         rig.setClock(rate);
         EXPECT_EQ(rig.verify(), code) << rate;
     }

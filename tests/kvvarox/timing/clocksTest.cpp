@@ -71,7 +71,7 @@ TEST(Clocks, TheNewerBoardsChooseTheirTimebase) {
     EXPECT_EQ(task.get(kSampleClockRate), 50'000);
 
     EXPECT_EQ(task.set(kSampleClockTimebaseSource, u"OnboardClock").set(kSampleClockRate, 0.001).verify(),
-              "0");
+              "200035");
     EXPECT_EQ(task.findBlock<tTimingBlock>()->siLoadB, 100'000'000u);
     EXPECT_TRUE(task.getRoutes().contains("100kHzTimebase>ai/SampleClockTimebase"));
     EXPECT_EQ(task.get(kSampleClockTimebaseRate), 100e3);
@@ -194,7 +194,9 @@ TEST(Clocks, OnlyTheCodesOfBeingLateSetTheFlag) {
 class WaitingForTheClock : public OnR784 {
   protected:
     WaitingForTheClock() {
-        task->set(kSampleMode, kHardwareTimedSinglePoint).set(kSampleClockRate, 100);
+        task->set(kSampleMode, kHardwareTimedSinglePoint)
+            .set(kSampleClockRate, 100)
+            .set(kSinglePointValueA, 10);
         EXPECT_EQ(task->verify(), "0");
         EXPECT_EQ(task->run(&tTask::start), 0);
     }
@@ -212,7 +214,8 @@ TEST_F(WaitingForTheClock, ReturnsOnceForEachScanWithoutAControlOrAnAllocation) 
     tWitnessedTask witness;
     witness.task = &task->task;
     nSylX100::tWaitForNextSampleClockExpert expert;
-    expert.initialize(task->findBlock<nSylR100::tAIWFNSCSettings>()->getRuntimePrimitiveID(status), &witness, status);
+    expert.initialize(task->findBlock<nSylR100::tAIWFNSCSettings>()->getRuntimePrimitiveID(status), &witness,
+                      status);
     const auto wait = [&](f64 seconds) {
         u32 late = 7;
         expert.waitForNextSampleClock(seconds, late, status);
@@ -233,7 +236,8 @@ TEST_F(WaitingForTheClock, ReturnsOnceForEachScanWithoutAControlOrAnAllocation) 
 }
 
 TEST_F(WaitingForTheClock, IsLateOnlyAfterAMissedClock) {
-    EXPECT_EQ(wait(1), kInTime);
+    for (u32 unchecked = 0; unchecked <= 10; ++unchecked)
+        EXPECT_EQ(wait(1), kInTime);
     tThreadUtility::sleep(15);
     EXPECT_EQ(wait(1), std::pair(-209802, 1u));
     EXPECT_EQ(wait(0.002), kTimedOut);

@@ -54,8 +54,12 @@ tTimedTask::tTimedTask() {
 void tTimedTask::scaleLevel(f64 unitsPerVolt) {
     struct tScale final : nSylX100::tScalingChannelExpert {
         using tScalingChannelExpert::tScalingChannelExpert;
-        f64 scaleForward(f64 volts, u32, u32, u32* reversed, tStatus2&) override { return volts * takeSlope(reversed); }
-        f64 scaleReverse(f64 value, u32, u32, u32* reversed, tStatus2&) override { return value / takeSlope(reversed); }
+        f64 scaleForward(f64 volts, u32, u32, u32* reversed, tStatus2&) override {
+            return volts * takeSlope(reversed);
+        }
+        f64 scaleReverse(f64 value, u32, u32, u32* reversed, tStatus2&) override {
+            return value / takeSlope(reversed);
+        }
         f64 takeSlope(u32* reversed) const {
             if (reversed != nullptr && slope < 0)
                 *reversed = !*reversed;
@@ -66,13 +70,12 @@ void tTimedTask::scaleLevel(f64 unitsPerVolt) {
     // A channel looks for its scale once, so "level" is made anew; it is then the second of a scan.
     task.removeChannel(u"level", setUp_);
     iChannelExpert* const level = task.createChannel(u"level", u"Dev1/ai0", setUp_);
-    auto* const input = castTo<iChannelExpert>(queryTowardsParent<nKvScale200::iInputProviderExpert>(*level, setUp_));
+    auto* const input =
+        castTo<iChannelExpert>(queryTowardsParent<nKvScale200::iInputProviderExpert>(*level, setUp_));
     auto scale = std::make_unique<tScale>(u"level", &task, input, setUp_);
     scale->slope = unitsPerVolt;
     input->setChildChannelExpert(scale.get(), setUp_);
     scale_ = std::move(scale);
-    task.setAttribute(kAIMinimum, -10 * std::abs(unitsPerVolt), u"level", setUp_);
-    task.setAttribute(kAIMaximum, 10 * std::abs(unitsPerVolt), u"level", setUp_);
     EXPECT_EQ(setUp_.code, 0);
 }
 
@@ -118,7 +121,9 @@ tPaperDevice::tPaperDevice(const nSylRLP100::tBoardDescriptor& board) {
         paperKind, *iDeviceTree::getDeviceTree()->findNode(kPaperID, nullptr), kGUID,
         std::vector<nKvRoute210::iRoutableResource*>(kRecords[paperKind].family.groups.size()),
         std::vector<std::string_view>{"AI", "ATC", "TRIGBUS"}, status);
-    nKelm100::addDevice({.hostName = u"", .guid = kGUID, .name = u"Dev1", .productID = board.productID, .simulated = 1}, status);
+    nKelm100::addDevice(
+        {.hostName = u"", .guid = kGUID, .name = u"Dev1", .productID = board.productID, .simulated = 1},
+        status);
     EXPECT_EQ(status.code, 0);
 }
 

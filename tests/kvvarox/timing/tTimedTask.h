@@ -4,13 +4,13 @@
 
 #include <set>
 
+#include "acquisition/tSimulatedDevice.h"
 #include "kvhostp/iDeviceTree.h"
 #include "kvhostp/iThread.h"
 #include "kvtaskp_task/task.h"
-#include "support/loadedModule.h"
-#include "acquisition/tSimulatedDevice.h"
 #include "kvvaror/settings/aiSettings.h"
 #include "kvvarox/channels/tScalingChannelExpert.h"
+#include "support/loadedModule.h"
 #include "support/tWitnessedTask.h"
 #include "support/times.h"
 

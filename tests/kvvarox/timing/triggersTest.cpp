@@ -203,7 +203,7 @@ TEST(Triggers, AnalogThresholdsMustBeReachableAndAgree) {
     tTimedTask task;
     EXPECT_EQ(startOnLevel(task, -10).verify(), "-200077 43=5014 36=-10 115=10 116=-9.98046875 0=level");
     EXPECT_EQ(startOnLevel(task, -9.5, 2).verify(), "-200077 43=5013 36=2 115=0.48046875 116=0 0=level");
-    EXPECT_EQ(startOnLevel(task, 1, 0, u"PFI0").verify(), "-200265 43=5016 83=PFI0 42=");
+    EXPECT_EQ(startOnLevel(task, 1, 0, u"PFI0").verify(), "-200265 43=5016 83=PFI0 42=levelDev1/ai1");
     EXPECT_EQ(startOnWindow(task, 1, 1).verify(), "-200082 43=5123 83=1 43=5122 83=1");
     for (const f64 hysteresis : {0.001, -15.0}) {
         EXPECT_EQ(startOnLevel(task, 2.5, hysteresis).verify(), "0");
