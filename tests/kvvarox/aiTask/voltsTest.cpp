@@ -209,14 +209,15 @@ TEST_F(StoredCalibration, AGainOutOfBoundsGivesWayToTheNominalOne) {
 
 // ---- Hardware-timed single point
 
-struct SinglePoint : testing::Test, tInputRig {
-    SinglePoint() : tInputRig("R784", 2) {
+struct SinglePoint : testing::TestWithParam<const char*>, tInputRig {
+    SinglePoint() : tInputRig(GetParam(), 2) {
         setClock(100);
         set(kSampleMode, kHardwareTimedSinglePoint);
     }
 };
+INSTANTIATE_TEST_SUITE_P(, SinglePoint, testing::Values("R784", "R773"));
 
-TEST_F(SinglePoint, ALoopGetsOneScanForEachClock) {
+TEST_P(SinglePoint, ALoopGetsOneScanForEachClock) {
     for (const i32 mechanism : {kDMA, kProgrammedIO}) {
         for (const i32 clockWait : {kWaitBlocking, kWaitPoll}) {
             SCOPED_TRACE(std::to_string(mechanism) + " " + std::to_string(clockWait));
@@ -238,7 +239,7 @@ TEST_F(SinglePoint, ALoopGetsOneScanForEachClock) {
     }
 }
 
-TEST_F(SinglePoint, LeavesNothingInTheTaskThatComesAfterIt) {
+TEST_P(SinglePoint, LeavesNothingInTheTaskThatComesAfterIt) {
     set(kSinglePointValueA, 3);
     set(kAISinglePointExtra, 1);
     set(kAITransferMechanism, kProgrammedIO);
