@@ -12,6 +12,10 @@ void tRoutableQRT::setRoutingAttribute(u32 id, u32 value, tStatus2& status) {
 }
 
 void tRoutableQRT::setRoutingAttributes(const std::vector<tSettingPair>& pairs, tStatus2& status) {
+    writePairs(pairs, status);
+}
+
+void tRoutableQRT::writePairs(std::span<const tSettingPair> pairs, tStatus2& status) {
     for (const tSettingPair& pair : pairs)
         check(pair, status);
     const nKvChip100::tGroupGuard routing(map_, nKvQrt200::kRoutingGroup, &status);

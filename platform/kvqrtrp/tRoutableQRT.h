@@ -1,5 +1,7 @@
 #pragma once
 
+#include <span>
+
 #include "kvqrt2p/tMemMappedQRT.h"
 #include "kvroute2p/routing.h"
 
@@ -16,6 +18,9 @@ class tRoutableQRT : public nKvRoute210::iRoutableResource {
     void setRoutingAttributes(const std::vector<nKvRoute210::tSettingPair>& pairs,
                               nKvDiag100::tStatus2& status) override;
     void flush(nKvDiag100::tStatus2&) override {}
+
+  protected:
+    void writePairs(std::span<const nKvRoute210::tSettingPair> pairs, nKvDiag100::tStatus2& status);
 
   private:
     void check(const nKvRoute210::tSettingPair& pair, nKvDiag100::tStatus2& status);

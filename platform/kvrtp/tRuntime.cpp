@@ -49,10 +49,16 @@ tRuntime::tRuntime(std::string hostName) : hostName_(std::move(hostName)) {}
 tRuntime::~tRuntime() {
     tStatus2 dropped;
     unreserve(dropped);
-    std::vector<tChange> changes;
-    for (const auto& primitive : getPrimitives())
-        changes.push_back({tChange::kRemove, primitive->id, nullptr, {}});
-    apply(changes, dropped);
+    tPrimitives removed;
+    {
+        const tOperationGuard levels(levelLock_);
+        for (const auto& primitive : primitives_)
+            remove(*primitive, dropped);
+        deleteRemoved(dropped);
+        const std::lock_guard list(listMutex_);
+        removed.swap(primitives_);
+    }
+    waitForRemovals(removed, dropped);
 }
 
 tRuntime::tPrimitivePointer tRuntime::find(u32 primitiveID) {
@@ -63,14 +69,19 @@ tRuntime::tPrimitivePointer tRuntime::find(u32 primitiveID) {
     return nullptr;
 }
 
-tRuntime::tPrimitives tRuntime::getPrimitives() {
+// Walks the list without the lock of the levels. After null, or after one that has gone meanwhile, comes the
+// first again, so none is left out.
+tRuntime::tPrimitivePointer tRuntime::getNext(const tPrimitivePointer& previous) {
     const std::lock_guard list(listMutex_);
-    return primitives_;
+    auto next = std::ranges::find(primitives_, previous);
+    next = next != primitives_.end() ? next + 1 : primitives_.begin();
+    return next != primitives_.end() ? *next : nullptr;
 }
 
-tRuntime::tPrimitives tRuntime::getPrimitivesAt(tLevel level) {
-    tPrimitives primitives = getPrimitives();
-    std::erase_if(primitives, [&](const auto& primitive) { return !primitive->isAt(level); });
+tRuntime::tPrimitives tRuntime::getPrimitivesAt(tLevel level) const {
+    tPrimitives primitives;
+    std::ranges::copy_if(primitives_, std::back_inserter(primitives),
+                         [&](const auto& primitive) { return primitive->isAt(level); });
     return primitives;
 }
 
@@ -81,7 +92,9 @@ iPrimitiveSupervisor* tRuntime::getPrimitiveSupervisor(u32 primitiveID, tStatus2
 
 // Brings up whoever is not there yet, until one fails.
 void tRuntime::raiseTo(tLevel level, tPrimitives& raised, tStatus2& status) {
-    for (const auto& primitive : getPrimitives()) {
+    if (!tryAllocate(&status.code, [&] { raised.reserve(primitives_.size()); }))
+        return;
+    for (const auto& primitive : primitives_) {
         if (primitive->isAt(level))
             continue;
         primitive->raiseTo(level, *this, status);
@@ -117,7 +130,7 @@ void tRuntime::link(tStatus2& status) {
     if (status.code < 0)
         return;
     const tOperationGuard levels(levelLock_);
-    for (const auto& primitive : getPrimitives())
+    for (const auto& primitive : primitives_)
         if (!primitive->isAt(kLinked) || !primitive->isAt(kReserved))
             return raise(status, kStatusInconsistent);
     tPrimitives linked;
@@ -128,36 +141,32 @@ void tRuntime::link(tStatus2& status) {
 
 void tRuntime::unlink(tStatus2& status) {
     const tOperationGuard levels(levelLock_);
-    const tPrimitives primitives = getPrimitives();
-    for (auto primitive = primitives.rbegin(); primitive != primitives.rend(); ++primitive)
+    for (auto primitive = primitives_.rbegin(); primitive != primitives_.rend(); ++primitive)
         (*primitive)->settle(status);
-    lowerTo(kResourceLinked, primitives, status);
+    lowerTo(kResourceLinked, primitives_, status);
 }
 
 void tRuntime::unreserve(tStatus2& status) {
     const tOperationGuard levels(levelLock_);
     unlink(status);
-    const tPrimitives primitives = getPrimitives();
-    lowerTo(kReserved, primitives, status);
-    lowerTo(kLinked, primitives, status);
+    lowerTo(kReserved, primitives_, status);
+    lowerTo(kLinked, primitives_, status);
 }
 
 void tRuntime::requestCancel(tStatus2& status) {
-    const tPrimitives primitives = getPrimitives();
-    for (const auto& primitive : primitives)
+    for (auto primitive = getNext(nullptr); primitive != nullptr; primitive = getNext(primitive))
         primitive->markCancelled(true);
-    for (const auto& primitive : primitives)
+    for (auto primitive = getNext(nullptr); primitive != nullptr; primitive = getNext(primitive))
         primitive->requestCancel(status);
 }
 
 void tRuntime::commitCancel(tStatus2& status) {
     const tOperationGuard levels(levelLock_);
-    const tPrimitives primitives = getPrimitives();
-    for (const auto& primitive : primitives)
+    for (const auto& primitive : primitives_)
         primitive->waitForOthers();
-    for (auto primitive = primitives.rbegin(); primitive != primitives.rend(); ++primitive)
+    for (auto primitive = primitives_.rbegin(); primitive != primitives_.rend(); ++primitive)
         (*primitive)->commitCancel(status);
-    for (const auto& primitive : primitives)
+    for (const auto& primitive : primitives_)
         primitive->markCancelled(false);
 }
 
@@ -190,18 +199,19 @@ void tRuntime::control(const nKvRt100::tControlOperation& operation, iControlPar
 }
 
 i32 tRuntime::getState(tStatus2&) {
-    const tPrimitives primitives = getPrimitives();
     const auto areAllAt = [&](tLevel level) {
-        return std::all_of(primitives.begin(), primitives.end(),
-                           [&](const auto& primitive) { return primitive->isAt(level); });
+        auto primitive = getNext(nullptr);
+        while (primitive != nullptr && primitive->isAt(level))
+            primitive = getNext(primitive);
+        return primitive == nullptr;
     };
-    if (primitives.empty() || !areAllAt(kReserved))
+    if (getNext(nullptr) == nullptr || !areAllAt(kReserved))
         return 1;
     return areAllAt(kResourceLinked) ? 4 : 2;
 }
 
 void tRuntime::synchronize(tStatus2&) {
-    for (const auto& primitive : getPrimitives())
+    for (auto primitive = getNext(nullptr); primitive != nullptr; primitive = getNext(primitive))
         primitive->waitForOperation();
 }
 
@@ -225,7 +235,7 @@ iPrimitiveSupervisor* tRuntime::beginStreamUse(u32 primitiveID, tStatus2& status
 }
 
 void tRuntime::endStreamUse(u32 primitiveID, tStatus2&) {
-    const std::lock_guard list(listMutex_);  // a copy of the list would allocate at every read
+    const std::lock_guard list(listMutex_);
     for (const auto& primitive : primitives_)
         if (primitive->id == primitiveID && primitive->endStreamUse())
             return;
@@ -241,38 +251,53 @@ void tRuntime::applyChangeList(const nKvRt100::iRuntimeSpecificationChangeList& 
 }
 
 void tRuntime::removePrimitive(u32 primitiveID, tStatus2& status) {
-    std::vector<tChange> changes;
-    changes.push_back({tChange::kRemove, primitiveID, nullptr, {}});
+    const tChange change{tChange::kRemove, primitiveID, nullptr, {}};
     tStatus2 own;
-    apply(changes, own);
+    apply({&change, 1}, own);
     status.mergeStatus(own);
 }
 
 // What goes is taken out of the wiring first, and whoever stays is wired anew: nobody keeps a link to a
 // removed supervisor. New settings come while the primitives are held but unwired, when all of them accept
 // them.
-void tRuntime::apply(const std::vector<tChange>& changes, tStatus2& status) {
+void tRuntime::apply(std::span<const tChange> changes, tStatus2& status) {
     tPrimitives removed;
     {
         const tOperationGuard levels(levelLock_);
         const bool isRewired = std::any_of(changes.begin(), changes.end(),
                                            [&](const tChange& change) { return rewires(change); });
-        const tPrimitives linked = getPrimitivesAt(kLinked);
-        const tPrimitives resourceLinked = getPrimitivesAt(kResourceLinked);
-        tPrimitives added;
+        tPrimitives linked, resourceLinked, added;
+        if (!tryAllocate(&status.code, [&] {
+                linked = getPrimitivesAt(kLinked);
+                resourceLinked = getPrimitivesAt(kResourceLinked);
+                const std::lock_guard list(listMutex_);
+                for (tPrimitives* const growing : {&primitives_, &added, &removed})
+                    growing->reserve(primitives_.size() + changes.size());
+            }))
+            return;
         if (isRewired)
             unlink(status);
         work(changes, added, status);
         if (isRewired)
             lowerTo(kLinked, linked, status);
-        removed = deleteRemoved(status);
+        deleteRemoved(status);
+        {
+            const auto isRemoved = [](const auto& primitive) { return primitive->isRemoved.load(); };
+            const std::lock_guard list(listMutex_);
+            std::ranges::copy_if(primitives_, std::back_inserter(removed), isRemoved);
+            std::erase_if(primitives_, isRemoved);
+        }
         if (isRewired) {
             raiseAgain(kLinked, linked, status);
             if (added.empty())
                 raiseAgain(kResourceLinked, resourceLinked, status);
         }
     }
-    // Without the lock of the levels, which a removal may wait for.
+    waitForRemovals(removed, status);
+}
+
+// Without the lock of the levels, which a removal may wait for.
+void tRuntime::waitForRemovals(const tPrimitives& removed, tStatus2& status) {
     for (const auto& primitive : removed)
         nKvRt100::tResourcePool::instance(status)->waitForRemovals(*primitive);
 }
@@ -283,7 +308,7 @@ bool tRuntime::rewires(const tChange& change) {
            (change.kind != tChange::kUpdate || change.linksChanged != 0);
 }
 
-void tRuntime::work(const std::vector<tChange>& changes, tPrimitives& added, tStatus2& status) {
+void tRuntime::work(std::span<const tChange> changes, tPrimitives& added, tStatus2& status) {
     for (const tChange& change : changes) {
         if (change.kind == tChange::kRemove) {
             if (const auto existing = find(change.primitiveID))
@@ -347,14 +372,10 @@ void tRuntime::remove(tPrimitive& primitive, tStatus2& status) {
     primitive.isRemoved = true;
 }
 
-tRuntime::tPrimitives tRuntime::deleteRemoved(tStatus2& status) {
-    tPrimitives removed = getPrimitives();
-    std::erase_if(removed, [](const auto& primitive) { return !primitive->isRemoved; });
-    for (auto primitive = removed.rbegin(); primitive != removed.rend(); ++primitive)
-        (*primitive)->deleteSupervisor(status);
-    const std::lock_guard list(listMutex_);
-    std::erase_if(primitives_, [](const auto& primitive) { return primitive->isRemoved.load(); });
-    return removed;
+void tRuntime::deleteRemoved(tStatus2& status) {
+    for (auto primitive = primitives_.rbegin(); primitive != primitives_.rend(); ++primitive)
+        if ((*primitive)->isRemoved)
+            (*primitive)->deleteSupervisor(status);
 }
 
 // Each for itself: one that fails leaves the others as they were.

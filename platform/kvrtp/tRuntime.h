@@ -3,6 +3,7 @@
 #include <atomic>
 #include <memory>
 #include <mutex>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -15,7 +16,8 @@ namespace nKvRt110 {
 
 // Three kinds of locks, taken in this order: the lock of the levels, which serialises whatever brings
 // supervisors up or takes them down; the operation lock of a supervisor; the list lock, held for a look at
-// the list only. Controls, cancels and waits do without the first, so a tear-down can end them.
+// the list only. Controls, cancels and waits do without the first, so a tear-down can end them. The list
+// changes under the first and the last together, so either is enough to read it. No tear-down needs memory.
 class tRuntime : public iRuntime, public nKvRt100::iPrimitiveSupervisorMap {
   public:
     explicit tRuntime(std::string hostName);
@@ -52,19 +54,20 @@ class tRuntime : public iRuntime, public nKvRt100::iPrimitiveSupervisorMap {
     using tPrimitives = std::vector<tPrimitivePointer>;  // in order of addition
 
     tPrimitivePointer find(u32 primitiveID);
-    tPrimitives getPrimitives();
-    tPrimitives getPrimitivesAt(tLevel level);
+    tPrimitivePointer getNext(const tPrimitivePointer& previous);
+    tPrimitives getPrimitivesAt(tLevel level) const;
     void raiseTo(tLevel level, tPrimitives& raised, nKvDiag100::tStatus2& status);
     static void lowerTo(tLevel level, const tPrimitives& primitives, nKvDiag100::tStatus2& status);
 
-    void apply(const std::vector<tChange>& changes, nKvDiag100::tStatus2& status);
+    void apply(std::span<const tChange> changes, nKvDiag100::tStatus2& status);
     bool rewires(const tChange& change);
-    void work(const std::vector<tChange>& changes, tPrimitives& added, nKvDiag100::tStatus2& status);
+    void work(std::span<const tChange> changes, tPrimitives& added, nKvDiag100::tStatus2& status);
     void addOrUpdate(const tChange& change, tPrimitives& added, nKvDiag100::tStatus2& status);
     void add(const tChange& change, const nKvRt100::iPrimitiveSettings& settings, tPrimitives& added,
              nKvDiag100::tStatus2& status);
     static void remove(tPrimitive& primitive, nKvDiag100::tStatus2& status);
-    tPrimitives deleteRemoved(nKvDiag100::tStatus2& status);
+    void deleteRemoved(nKvDiag100::tStatus2& status);
+    static void waitForRemovals(const tPrimitives& removed, nKvDiag100::tStatus2& status);
     void raiseAgain(tLevel level, const tPrimitives& primitives, nKvDiag100::tStatus2& status);
 
     const std::string hostName_;

@@ -24,8 +24,7 @@ tTaskExperts::tExpert* tTaskExperts::provideExpert(const tPhysicalChannelConfigu
     });
     IkelmObjectEZPtr device = store.openObject(level.componentGUID, status);
     auto expert = nKvBroker100::createByName<iDeviceExpert>(level.expertClassName, &status.code);
-    if (status.code >= 0)
-        expert->initialize(&task, std::move(device), status);
+    tryAllocate(&status.code, [&] { expert->initialize(&task, std::move(device), status); });
     if (status.code >= 0 && parent != nullptr)
         expert->setParentExpert(parent->expert.get(), status);
     if (status.code >= 0 && parent != nullptr)
@@ -52,8 +51,7 @@ tTaskChannel* tTaskExperts::createChannel(const tName& name,
     for (const tPhysicalChannelConfiguration& level : channel->getLevels())
         if (status.code >= 0)
             last = provideExpert(level, last, task, store, status);
-    if (status.code >= 0)
-        channel->open(*last->expert, status);
+    tryAllocate(&status.code, [&] { channel->open(*last->expert, status); });
     if (status.code < 0) {
         destroyUnused();
         return nullptr;

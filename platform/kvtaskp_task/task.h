@@ -53,7 +53,8 @@ class tTask final : public iTaskFacade,
     void setAttribute(tAttributeId<T> id, const Value& value, const tName& channelName, tStatus2& status) {
         nKvBroker100::tBufferObjectWriter record;
         record.writeU32(kStateUserSet, &status.code);
-        tAttributeSerializationStrategy::write<T>(record, value, &status.code);
+        tryAllocate(&status.code,
+                    [&] { tAttributeSerializationStrategy::write<T>(record, value, &status.code); });
         import(id, record.getBytes(), channelName, status);
     }
     template <class T, class Value>
@@ -72,7 +73,9 @@ class tTask final : public iTaskFacade,
     template <class T>
     T getAttribute(tAttributeId<T> id, const tName& channelName, tStatus2& status) {
         tAttribute<T>* const attribute = castToAttribute<T>(getExisting(id, channelName, status), status);
-        return attribute != nullptr ? attribute->getValue(status) : T{};
+        T value{};
+        tryAllocate(&status.code, [&] { value = attribute->getValue(status); });
+        return value;
     }
     iAttribute* findAttribute(i32 id, const tName& channelName, tStatus2& status);  // null: there is none
 

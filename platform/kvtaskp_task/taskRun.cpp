@@ -24,7 +24,8 @@ void tTask::verify(tStatus2& status) {
         return;
     unreserve(status);
     forgetCompile();
-    experts_.compile(status);
+    // Experts make names as they go. A round that ends for lack of memory is like any other that fails.
+    tryAllocate(&status.code, [&] { experts_.compile(status); });
     const auto waiters = experts_.findOffers<iWaitForNextSampleClockExpert>(status);
     if (status.code < 0)
         return;

@@ -15,7 +15,11 @@ template <class FIFO>
 class tScanList final : public iConverter {
   public:
     tScanList(const tModelRecord& model, tAnalogModel& analog, FIFO& fifo)
-        : model_(model), analog_(analog), fifo_(fifo) {}
+        : model_(model), analog_(analog), fifo_(fifo) {
+        // So that a store to a register needs no memory.
+        entries_.reserve(model.inputs);
+        underWay_.reserve(model.inputs * (model.lag + 1));
+    }
 
     void append(const tAnalogView& entry) {
         entries_.push_back(entry);

@@ -1,5 +1,7 @@
 #include "kvhostp/simulatedBus/tDMAChannel.h"
 
+#include "kvhostp/hostMemory.h"
+
 #include <algorithm>
 #include <array>
 #include <cstring>
@@ -45,7 +47,7 @@ void tDMAChannel::setAttribute(u32 attribute, u32 value, i32* code) {
     else if (attribute == kBytesPerUnit)
         bytesPerUnit_ = value;
     else
-        attributes_[attribute] = value;
+        tryAllocate(code, [&] { attributes_[attribute] = value; });
 }
 
 // These choose how the hardware moves the bytes, which makes no difference here.

@@ -1,7 +1,5 @@
 #include "kvvaror/routables/qrtRoutables.h"
 
-#include "kvhostp/hostMemory.h"
-
 namespace nSylR100 {
 
 using nKvDiag100::tStatus2;
@@ -31,23 +29,17 @@ void tRoutableQRTWrapperForSyLegacy::setRoutingAttribute(u32 id, u32 value, tSta
 // The chip gets the pairs in batches, between which the driver is switched.
 void tRoutableQRTWrapperForSyLegacy::setRoutingAttributes(const std::vector<tSettingPair>& pairs,
                                                           tStatus2& status) {
-    std::vector<tSettingPair> batch;
-    if (!tryAllocate(&status.code, [&] { batch.reserve(pairs.size()); }))
-        return;
-    for (const tSettingPair& pair : pairs) {
-        const bool isSwitch = pair.id == kPFI7IsOutput && pair.value <= 1;
-        const bool on = pair.value == 1;
-        if (!isSwitch || !on)
-            batch.push_back(pair);
-        if (!isSwitch)
+    auto unwritten = pairs.begin();
+    for (auto pair = pairs.begin(); pair != pairs.end(); ++pair) {
+        if (pair->id != kPFI7IsOutput || pair->value > 1)
             continue;
-        tRoutableQRT::setRoutingAttributes(batch, status);
-        batch.clear();
+        const bool on = pair->value == 1;
+        const auto batchEnd = on ? pair : pair + 1;
+        writePairs({unwritten, batchEnd}, status);
+        unwritten = batchEnd;
         switchDriver(on, status);
-        if (on)
-            batch.push_back(pair);
     }
-    tRoutableQRT::setRoutingAttributes(batch, status);
+    writePairs({unwritten, pairs.end()}, status);
 }
 
 void tRoutableQRTWrapperForSyLegacy::switchDriver(bool on, tStatus2& status) {

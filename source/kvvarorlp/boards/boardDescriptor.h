@@ -426,7 +426,7 @@ struct tCalRecord {
     const tCalRanges* ranges = nullptr;                // 7, newer boards
     tVoltageSpan reference;                            // 8, accepted external references
     std::string_view managerName;                      // 9
-    u32 deviceKind = 15856;                            // 10
+    u32 deviceKind = 0;                                // 10
     u32 triggerCoefficientCount = 0;                   // 13
     u32 interval = 12;                                 // 14, months
     const tCaldacMap* aiCaldacs = nullptr;           // 15, 0: null without an AI reference-voltage controller

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "kvtaskp/attributeNames.h"
 #include "kvvarorlp/boards/boardDescriptor.h"
 
 // EEPROMs and calibration of every model.
@@ -99,6 +100,7 @@ constexpr tCalRecord makeQRTCalibration(std::string_view calibrator, tVoltageSpa
             .temperatureSupervisorName = "nSylR100::tTemperatureSensorSupervisor",
             .reference = reference,
             .managerName = "nSylR100::tSylvarCalibrationManager",
+            .deviceKind = nKvAttributes::kCalibrationDeviceKind15856,
             .aiCaldacs = &inputs,
             .aoCaldacs = outputs,
             .temperatureSensor = tTemperatureSensorKind::kDS1620,
@@ -128,6 +130,7 @@ constexpr tCalRecord makeTarselCalibration(std::string_view calibrator, tTempera
             .ranges = &kCalRanges,
             .reference = kWideReference,
             .managerName = "nSylR100::tTarselCalibrationManager",
+            .deviceKind = nKvAttributes::kCalibrationDeviceKind15856,
             .temperatureSensor = sensor,
             .calReference = tCalReferenceKind::kPWM};
 }
