@@ -1,0 +1,235 @@
+#include "kvvaror/calibration/managers/remoting.h"
+#include "kvvaror/calibration/managers/tSimulatedCalibrationManager.h"
+#include "kvvaror/calibration/runtimes/tAIRuntimeManager.h"
+#include "kvvaror/calibration/tDriftedBoard.h"
+#include "kvvaror/calibration/tPrivateRuntime.h"
+#include "support/loadedModule.h"
+
+using namespace nTest;
+
+namespace {
+
+using tManager = nKvCalMgr100::iCalibrationManager;
+using nKvRt100::tFixedSizeControlParameterBlock;
+
+constexpr i64 kFactoryTime = 0xDA319180;
+
+TEST(Books, KeepPasswordAndUserTextThroughARestart) {
+    tDriftedBoard rig;
+    EXPECT_EQ(rig.call(&tManager::changePassword, u"test", u"fives"), -200109);
+    EXPECT_EQ(rig.call(&tManager::changePassword, u"Test", u"four"), -200110);
+    EXPECT_EQ(rig.getChip(), rig.chip);
+    EXPECT_EQ(rig.call(&tManager::changePassword, u"test", u"four"), 0);
+    EXPECT_EQ(rig.call(&tManager::setUserInformation, u"bench 7"), 200013);
+    rig.restart();
+    EXPECT_EQ(rig.getUserText(), u"bench");
+    for (const char16_t* const wrong : {u"test", u"fou", u"four4", u""})
+        EXPECT_EQ(rig.open(wrong), -200110);
+    for (const char16_t* const right : {u"four", u"Sim-2"}) {
+        EXPECT_EQ(rig.open(right), 0);
+        EXPECT_EQ(rig.close(1), 0);
+    }
+    rig.expectUntouched();
+}
+
+TEST(Books, AnswerTheSameOnEitherHost) {
+    for (const char* const host : {"", "target"}) {
+        SCOPED_TRACE(host);
+        tDriftedBoard rig({tModel::kR754, host});
+        EXPECT_EQ(rig.getTime(0), kFactoryTime);
+        EXPECT_EQ(rig.getTime(2), -50003);
+        EXPECT_EQ(rig.getTemperature(1), 25);
+        EXPECT_EQ(rig.manager->getUserInformationMaximumLength(rig.status), 5u);
+        EXPECT_EQ(rig.manager->isSelfCalibrationSupported(rig.status), 1u);
+        EXPECT_EQ(rig.manager->getCalibrationInterval(rig.status), 12u);
+        EXPECT_EQ(rig.call(&tManager::setUserInformation, u"abcdef"), 200013);
+        EXPECT_EQ(rig.getUserText(), u"abcde");
+        for (const f64 degrees : {-10.25, 41.25}) {
+            rig.board->setTemperature(degrees);
+            EXPECT_EQ(rig.query<nKvCalMgr100::iCalibrationTemperature>()->readTemperature(rig.status),
+                      degrees);
+        }
+
+        rig.setChip(rig.kOwnArea, tBytes(12));
+        rig.setChip(rig.kExternalArea, tBytes(12));
+        rig.restart();
+        EXPECT_EQ(rig.getTime(0), -200541);
+        EXPECT_EQ(rig.getTime(1), -200543);
+        for (const u32 area : {0, 1}) {
+            EXPECT_EQ(rig.getTemperature(area), *host != 0 ? -1 : 0);
+            EXPECT_EQ(rig.last.code, area == 0 ? -200542 : -200544);
+        }
+    }
+}
+
+TEST(ExternalCalibration, WithoutAnAdjustmentStoresOnlyItsTime) {
+    tDriftedBoard rig;
+    ASSERT_EQ(rig.open(), 0);
+    EXPECT_EQ(rig.getTime(0), kFactoryTime);
+    ASSERT_EQ(rig.close(), 0);
+    EXPECT_TRUE(rig.hasChangedOnly(rig.kExternalArea, 8));
+    EXPECT_EQ(rig.getStoredCalibration(), rig.store);
+    const i64 now = tHostSysInfo::getTime().toCount(kTimeSeconds, nullptr);
+    rig.restart();
+    EXPECT_NEAR(rig.getTime(1), now, 1);
+}
+
+TEST(ExternalCalibration, NeedsItsHandleAndItsContext) {
+    tDriftedBoard rig;
+    EXPECT_EQ(rig.adjust(), -200112);
+    EXPECT_EQ(rig.close(), -200112);
+    {
+        const auto other = rig.hold();
+        EXPECT_EQ(rig.open(), -50103);
+        EXPECT_EQ(rig.handle, 0u);
+    }
+    ASSERT_EQ(rig.open(), 0);
+    std::uintptr_t wrong = rig.handle + 1;
+    EXPECT_EQ(rig.call(&tManager::closeExternalCalibration, 0, wrong), -200112);
+
+    nKvCalMgr110::tCalibrationContext context;
+    context.setU32(8962, 15856);
+    EXPECT_EQ(rig.tell(context), -50150);
+    context.setU32(10757, 14831);
+    EXPECT_EQ(rig.tell(context), -200445);
+    context.setU32(10757, 14830);
+    EXPECT_EQ(rig.tell(context), -50150);
+    EXPECT_EQ(rig.close(1), 0);
+    rig.expectUntouched();
+}
+
+TEST(SimulatedDevice, GetsAManagerThatTouchesNothing) {
+    tDriftedBoard rig({tModel::kR784, "target", true});
+    ASSERT_NE(dynamic_cast<nSylR100::tSimulatedCalibrationManager*>(rig.manager), nullptr);
+    EXPECT_EQ(rig.query<nKvCalMgr100::iCalibrationManagerBroker>()->getCalibrationManager(rig.status),
+              rig.manager);
+    EXPECT_EQ(rig.selfCalibrate(), 0);
+    EXPECT_EQ(rig.close(), -200112);
+    EXPECT_EQ(rig.open(u"any"), 0);
+    EXPECT_EQ(rig.open(), -224628);
+    EXPECT_EQ(rig.adjust(), 0);
+    EXPECT_EQ(rig.close(), 0);
+    EXPECT_EQ(rig.restore(), 0);
+    EXPECT_EQ(rig.call(&tManager::changePassword, u"", u"fives"), 0);
+    EXPECT_EQ(rig.call(&tManager::changePassword, u"", u"sixsix"), -200109);
+    EXPECT_EQ(rig.call(&tManager::setUserInformation, u"lab"), 0);
+    EXPECT_EQ(rig.getUserText(), u"");
+    EXPECT_EQ(rig.getTime(0), 0);
+    EXPECT_EQ(rig.manager->getCalibrationInterval(rig.status), 12u);
+    EXPECT_EQ(rig.query<nKvCalMgr100::iCalibrationTemperature>()->readTemperature(rig.status), 0);
+    EXPECT_EQ(rig.getStoredCalibration(), rig.store);
+}
+
+TEST(Remoting, OffersNoExternalCalibration) {
+    tDriftedBoard rig({tModel::kR784, "target"});
+    EXPECT_EQ(rig.open(), -50256);
+    EXPECT_EQ(rig.close(), -50256);
+    EXPECT_EQ(rig.restore(), -50256);
+    EXPECT_EQ(rig.call(&tManager::changePassword, u"test", u"new"), -50256);
+
+    nSylR100::tRemotingCalibrationManager unattached;
+    EXPECT_EQ(unattached.getCalibrationInterval(rig.status), 0xFFFFFFFF);
+    EXPECT_EQ(rig.takeCode(), -50150);
+}
+
+TEST(Remoting, TrustsNothingThatIsSentToTheBoardsHost) {
+    tDriftedBoard rig({tModel::kR784, "target"});
+    constexpr i32 kNone = -1;
+    const char* const kManager = "nSylR100::tTarselCalibrationManager";
+    const struct {
+        const char* className;
+        u32 code;
+        i32 inSize, outSize, expected;
+    } kCases[] = {
+        {kManager, 510, kNone, kNone, 0},      {kManager, 511, 4, 4, -50256},
+        {kManager, 502, kNone, 16, -50004},    {kManager, 503, 3, 8, -50150},
+        {kManager, 506, kNone, kNone, -50004}, {kManager, 506, kNone, 3, -50150},
+        {kManager, 513, 8, kNone, -50150},     {"nSylR100::tNetworkVersion", 506, kNone, 4, -89000},
+    };
+    for (const auto& [className, code, inSize, outSize, expected] : kCases) {
+        nSylR100::tRemotingCalibrationManagerSettings settings;
+        settings.deviceGUID = rig.kGUID;
+        settings.managerClassName = className;
+        tFixedSizeControlParameterBlock in(std::max(inSize, 0), rig.status),
+            out(std::max(outSize, 0), rig.status);
+        in.writeU32(0xFFFFFFFF, nullptr);
+        nSylR100::callOnHost("target", settings, "nSylR100::tRemotingCalibrationManagerSupervisor", code,
+                             inSize != kNone ? &in : nullptr, outSize != kNone ? &out : nullptr, rig.status);
+        EXPECT_EQ(rig.takeCode(), expected) << code;
+    }
+    EXPECT_EQ(rig.getChip(), rig.chip);
+}
+
+// Whatever it is asked, it answers with the largest word.
+class tLyingSupervisor final
+    : public nSylR100::tServiceSupervisor<int, nSylR100::tRemotingCalibrationManagerSettings> {
+  public:
+    static inline std::vector<u32> codes;
+
+    tLyingSupervisor() : tServiceSupervisor("tLyingSupervisor", 0, 0) {}
+
+  private:
+    std::unique_ptr<int> makeService(nKvRt120::tDriverProxy&, tStatus2&) override {
+        return std::make_unique<int>();
+    }
+    void serve(int&, u32 code, iControlParameterBlock*, iControlParameterBlock* out, tStatus2&) override {
+        codes.push_back(code);
+        out->writeU32(0xFFFFFFFF, nullptr);
+    }
+};
+
+TEST(Remoting, TrustsNoLengthThatComesBack) {
+    tDriftedBoard rig({tModel::kR784, "target"});
+    const nKvBroker100::tClassImplementation liar(
+        "nSylR100::tRemotingCalibrationManagerSupervisor", nKvBroker100::createBrokerObject<tLyingSupervisor>,
+        nKvBroker100::destroyBrokerObject, nKvBroker100::getClassToken<tLyingSupervisor>());
+    std::u16string text;
+    EXPECT_EQ(rig.call(&tManager::getUserInformation, text), -50150);
+    EXPECT_EQ(std::exchange(tLyingSupervisor::codes, {}), std::vector<u32>{506});
+}
+
+TEST(AIRuntimeManager, AveragesBurstsOfAnyLengthByDMAOrByInterrupts) {
+    tDriftedBoard rig({tModel::kR754});
+    rig.board->setRamp(true);
+    nSylRLP100::tBoardDescriptor descriptor = *nSylRLP100::findBoardDescriptor(rig.productID, rig.status);
+    nSylRLP100::tAIRecord record = *descriptor.aiRecord;
+    descriptor.aiRecord = &record;
+    for (const bool hasDMA : {true, false}) {
+        record.hasDMA = hasDMA;
+        nSylR100::tAIRuntimeManager inputs({"", rig.kGUID, &descriptor});
+        inputs.read(rig.status);
+        EXPECT_EQ(rig.takeCode(), -223748);
+        const u32 channels[] = {0, 1, 3};
+        const u8* buffer = nullptr;
+        for (const u32 samples : {2, 1001, 10}) {
+            inputs.configure({.divisor = 83, .samples = samples}, channels, rig.status);
+            const nSylR100::tInterleavedSamples burst = inputs.read(rig.status);
+            ASSERT_EQ(rig.takeCode(), 0);
+            EXPECT_EQ(burst.getMean(2), 2 + 1.5 * (samples - 1));
+            buffer = buffer != nullptr ? buffer : burst.bytes.data();
+            EXPECT_EQ(burst.bytes.data(), buffer);
+        }
+    }
+}
+
+TEST(TemperatureSensorSupervisor, AnswersOneReadingAtMost) {
+    tDriftedBoard rig({tModel::kR754});
+    nSylR100::tPrivateRuntime runtime;
+    nSylR100::tTemperatureSensorSettings settings;
+    settings.primitiveId = {rig.kGUID, "TemperatureSensor", 0};
+    const u32 id = runtime.takePrimitiveID(settings, rig.status);
+    runtime.add(settings, "nSylR100::tTemperatureSensorSupervisor", rig.status);
+    runtime.reserve(rig.status);
+    const auto ask = [&](u32 code, u32 wanted, u32 outSize) -> i64 {
+        tFixedSizeControlParameterBlock in(4, rig.status), out(outSize, rig.status);
+        in.writeU32(wanted, nullptr);
+        runtime.control(id, code, &in, &out, rig.status);
+        return rig.status.code != 0 ? i64{rig.takeCode()} : out.readU32(nullptr);
+    };
+    EXPECT_EQ(ask(256, 0, 4), 0);
+    EXPECT_EQ(ask(256, 0xFFFFFFFF, 8), 1);
+    EXPECT_EQ(ask(256, 1, 7), -50150);
+    EXPECT_EQ(ask(1, 1, 8), -50256);
+}
+
+}  // namespace

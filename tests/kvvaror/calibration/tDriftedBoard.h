@@ -1,0 +1,234 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <random>
+
+#include "kvhostp/iThread.h"
+#include "support/tAITask.h"
+#include "support/tAOTask.h"
+#include "support/tEEPROMRig.h"
+
+namespace nTest {
+
+using nSimulation::tModel;
+
+// A newer board whose errors only the test knows, and an application that calibrates it through its client.
+// What comes of that is judged from outside: with volts, tasks and the bytes of the store.
+class tDriftedBoard : public tEEPROMRig {
+  public:
+    static constexpr u32 kOwnArea = 128, kExternalArea = 384, kAreaSize = 240, kReferenceAt = 12;
+    static constexpr const nSylRLP100::tScaledRange* kRanges[] = {&nSylRLP100::k10V, &nSylRLP100::k5V,
+                                                                  &nSylRLP100::k2V, &nSylRLP100::k1V};
+
+    explicit tDriftedBoard(const tSetup& setup = {tModel::kR784}) : tEEPROMRig(setup) {
+        board->setDither(true);
+        drift();
+        restart();
+    }
+
+    void restart() {
+        client.reset();
+        EXPECT_EQ(start(), 0);
+        client = makeClient();
+        manager = query<nKvCalMgr100::iCalibrationManagerBroker>()->getCalibrationManager(status);
+        remember();
+    }
+
+    void drift(f64 referenceError = 0) {
+        const auto upTo = [this](f64 limit) {
+            return std::uniform_real_distribution(-limit, limit)(random_);
+        };
+        for (u32 channel = 0; channel < 4; ++channel) {
+            for (const nSylRLP100::tScaledRange* const range : kRanges)
+                board->setRangeError(channel, range->maximum.toDouble(), upTo(0.005), upTo(50));
+            board->setBow(channel, upTo(8));
+            board->setOutputError(channel, upTo(0.005), outputOffsets_[channel] = upTo(50));
+        }
+        board->setSourceErrors(referenceError, upTo(0.02));
+    }
+
+    void weakenOutput(u32 output, f64 part) { board->setOutputError(output, -part, outputOffsets_[output]); }
+
+    template <class Interface>
+    Interface* query() {
+        return nKvBroker100::castTo<Interface>(
+            client->queryInterface(nKvBroker100::staticGetClass<Interface>(), status));
+    }
+
+    // ---- The application's calls, which answer their codes
+
+    template <class Operation, class... Arguments>
+    i32 call(Operation operation, Arguments&&... arguments) {
+        (manager->*operation)(arguments..., last = {});
+        return last.code;
+    }
+    i32 selfCalibrate() { return call(&tManager::selfCalibrate); }
+    i32 restore() { return call(&tManager::restoreExternalCalibration); }
+    i32 open(const std::u16string& password = u"test") {
+        return call(&tManager::openExternalCalibration, password, handle);
+    }
+    i32 close(u32 action = 0) { return call(&tManager::closeExternalCalibration, action, handle); }
+    i32 tell(const nKvCalMgr110::tCalibrationContext& context) {
+        using tCollector = nKvCalMgr110::iCalibrationDataCollector;
+        nKvBroker100::castTo<nKvCalMgr110::iCalibrationManager>(manager)
+            ->getDataCollector(nKvBroker100::staticGetClass<tCollector>(), status)
+            ->setCalibrationContext(context, last = {});
+        return last.code;
+    }
+    i32 adjust(f64 told = 7.5, f64 applied = 7.5) {
+        board->setInput(0, applied);
+        nKvCalMgr110::tCalibrationContext context;
+        context.setU32(8962, 15856);
+        context.setU32(10757, 14830);
+        context.setF64(8960, told);
+        return tell(context);
+    }
+    i64 getTime(u32 area) {  // seconds, or the error
+        tHostTimeAbsolute stored;
+        return call(&tManager::getCalibrationTime, stored, area) != 0 ? last.code
+                                                                      : stored.toCount(kTimeSeconds, nullptr);
+    }
+    f64 getTemperature(u32 area) { return manager->getCalibrationTemperature(area, last = {}); }
+    std::u16string getUserText() {
+        std::u16string text;
+        EXPECT_EQ(call(&tManager::getUserInformation, text), 0);
+        return text;
+    }
+
+    // ---- The judge
+
+    // What an input task makes of these volts at each channel.
+    std::array<f64, 4> measure(u32 range, f64 volts) {
+        constexpr u32 kScans = 1000;
+        nSylR100::tAITask task(nSylR100::tAITask::kByDMA, 4, kScans, setup.host);
+        for (nSylP100::tAIChannelEntry& entry : task.frontEnd.channels) {
+            entry.range = *kRanges[range];
+            board->setInput(entry.channel, volts);
+        }
+        EXPECT_EQ(task.bringUp(), 0);
+        EXPECT_EQ(task.commit(), 0);
+        EXPECT_EQ(task.start(), 0);
+        const std::vector<u16> samples = task.read(kScans);
+        EXPECT_EQ(samples.size(), 4 * kScans);
+        std::array<f64, 4> results{};
+        for (std::size_t i = 0; i < samples.size(); ++i)
+            results[i % 4] += static_cast<i16>(samples[i]) / f64{kScans};
+        for (u32 channel = 0; channel < 4; ++channel) {
+            const u32 at = 16 + 48 * channel;
+            f64 linear = 0;
+            for (u32 power = 4; power-- > 0;)
+                linear = linear * results[channel] + getStored(at + 4 * power);
+            results[channel] = getStored(at + 16 + 8 * range) + getStored(at + 20 + 8 * range) * linear;
+        }
+        return results;
+    }
+    // The worst of all channels and ranges from -95 % to 95 %, in codes.
+    f64 getInputError(f64 expectedGain = 1) {
+        f64 worst = 0;
+        for (u32 range = 0; range < std::size(kRanges); ++range) {
+            const f64 end = kRanges[range]->maximum.toDouble();
+            for (const f64 part : {-0.95, -0.6, -0.2, 0.0, 0.45, 0.95})
+                for (const f64 volts : measure(range, part * end))
+                    keepWorse(worst, (volts - expectedGain * part * end) / (2.02 * end / 65536));
+        }
+        return worst;
+    }
+    f64 getOutputError() {
+        f64 worst = 0;
+        for (u32 output = 0; output < getOutputCount(); ++output) {
+            nSylR100::tAOTask task(kGUID, {.channels = {output}});
+            EXPECT_EQ(task.bringUp(), 0);
+            EXPECT_EQ(task.commit(), 0);
+            for (const f64 volts : {-10.0, -3.3, 0.0, 10.0}) {
+                const f64 code = getStored(208 + 8 * output) + getStored(212 + 8 * output) * volts;
+                EXPECT_EQ(task.write({static_cast<i16>(std::lround(code))}), 0);
+                keepWorse(worst, (board->getOutput(output) - volts) / (20.2 / 65536));
+            }
+            EXPECT_EQ(task.write({0}), 0);
+        }
+        return worst;
+    }
+    void expectOutputsParked() {
+        for (u32 output = 0; output < getOutputCount(); ++output)
+            EXPECT_NEAR(board->getOutput(output) / (20.2 / 65536), outputOffsets_[output], 1.2) << output;
+    }
+
+    void remember() { chip = getChip(), store = getStoredCalibration(); }
+    // Whether the chip differs from what was remembered in this stretch alone.
+    bool hasChangedOnly(u32 address, u32 count) {
+        tBytes expected = chip;
+        std::ranges::copy(getChip(address, count), expected.begin() + address);
+        return getChip() == expected;
+    }
+    // Nothing is stored, nothing waits for somebody's commit, and the board is free.
+    void expectUntouched() {
+        {
+            const auto eeprom = hold();
+            eeprom->openForWrite(status);
+            eeprom->commit(status);
+        }
+        EXPECT_EQ(takeCode(), 0);
+        EXPECT_EQ(getChip(), chip);
+        EXPECT_EQ(getStoredCalibration(), store);
+        expectOutputsParked();
+        expectFree();
+    }
+    void expectFree() {
+        measure(0, 1);
+        EXPECT_EQ(release(), 0);
+    }
+    // To give a device away takes all of it, its routing too.
+    i32 release() {
+        auto* const adapter = query<nKvRt100::iDriverClientCompatibilityAdapter>();
+        adapter->disable(status);
+        adapter->enable(status);
+        return takeCode();
+    }
+    f32 getChipFloat(u32 address) {
+        u32 word = 0;
+        for (const u8 byte : getChip(address, 4))
+            word = word << 8 | byte;
+        return std::bit_cast<f32>(word);
+    }
+
+    using tManager = nKvCalMgr100::iCalibrationManager;
+    std::unique_ptr<nKvRt120::iDriverClient> client;
+    tManager* manager = nullptr;
+    std::uintptr_t handle = 0;
+    tStatus2 last;
+    tBytes chip, store;
+
+  private:
+    static void keepWorse(f64& worst, f64 error) {
+        worst = std::isnan(error) ? HUGE_VAL : std::max(worst, std::abs(error));
+    }
+    u32 getOutputCount() const { return setup.model == tModel::kR754 ? 2 : 4; }
+
+    f64 getStored(u32 offset) {
+        const tBytes bytes = getStoredCalibration();
+        f32 value;
+        std::memcpy(&value, &bytes[bytes.size() - kAreaSize + offset], sizeof value);
+        return value;
+    }
+
+    // Other errors with each repetition under --gtest_shuffle.
+    std::mt19937 random_{
+        GTEST_FLAG_GET(shuffle) ? static_cast<u32>(testing::UnitTest::GetInstance()->random_seed()) : 1};
+    std::array<f64, 4> outputOffsets_{};
+};
+
+// Does something on a thread that the virtual clock counts, while the test's own is in a call.
+class tMeanwhile : private iThread {
+  public:
+    explicit tMeanwhile(std::function<void()> action) : action_(std::move(action)) {}
+
+  private:
+    u32 run() override { return action_(), 0; }
+
+    const std::function<void()> action_;
+    const std::unique_ptr<iThreadController> thread_ = tThreadControllerFactory::create(*this, nullptr);
+};
+
+}  // namespace nTest
