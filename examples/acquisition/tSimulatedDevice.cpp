@@ -64,20 +64,22 @@ std::unique_ptr<nSimulation::tBoard> createBoard(u32 productID) {
     return nSimulation::tBoard::create(simulation->model, productID);
 }
 
+constexpr u32 kNoParent = nKvHostSim::tDeviceRecord().parentID;
+
 u32 makeDeviceID() {
     static std::atomic<u32> last = 0;
     return ++last;
 }
 
 // As the machine's device detection does it: under the first name that is free, which is answered.
-std::string fileInStore(const nSylRLP100::tBoardDescriptor& descriptor, const nKvBroker100::tGUID& guid,
-                        tStatus2& status) {
+std::string fileInStore(const nSylRLP100::tBoardDescriptor& descriptor, const std::string& host,
+                        const nKvBroker100::tGUID& guid, tStatus2& status) {
     const nSylRLP100::tAOCapabilityRecord* const outputs = descriptor.aoRecord;
     for (u32 number = 1; status.code >= 0; ++number) {
         const std::string name = "Dev" + std::to_string(number);
         tStatus2 attempt;
         nKelm100::addDevice(
-            {.hostName = u"",
+            {.hostName = {host.begin(), host.end()},
              .guid = guid,
              .name = {name.begin(), name.end()},
              .productID = descriptor.productID,
@@ -112,12 +114,15 @@ std::span<const nSylRLP100::tBoardDescriptor* const> getSimulatedBoards() {
     return boards;
 }
 
-tSimulatedDevice::tSimulatedDevice(const nSylRLP100::tBoardDescriptor& descriptor, tStatus2& status)
+tSimulatedDevice::tSimulatedDevice(const nSylRLP100::tBoardDescriptor& descriptor, tStatus2& status,
+                                   const tSimulatedDevice* parent)
     : descriptor_(descriptor),
       images_(tImageFolder::provide(descriptor)),
+      host_(nKvHostSim::tHostScope::getCurrentHost()),
       id_(makeDeviceID()),
+      parentID_(parent != nullptr ? parent->id_ : kNoParent),
       guid_(std::array<u32, 4>{descriptor.productID, 0, 0, id_}),
-      name_(fileInStore(descriptor, guid_, status)),
+      name_(fileInStore(descriptor, host_, guid_, status)),
       board_(createBoard(descriptor.productID)) {
     restartInputs();
     insert(status);
@@ -128,6 +133,9 @@ void tSimulatedDevice::insert(tStatus2& status) {
     board_->coldStart();
     nKvHostSim::addDevice({.id = id_,
                            .productID = descriptor_.productID,
+                           .parentID = parentID_,
+                           .deviceClass = tDeviceClassFilter(parentID_ != kNoParent ? "dxev" : ""),
+                           .guid = std::bit_cast<tHostGUID>(guid_),
                            .board = board_.get(),
                            .dmaChannels = descriptor_.busRecord->dmaChannelCount},
                           &status.code);
@@ -135,7 +143,7 @@ void tSimulatedDevice::insert(tStatus2& status) {
     const tGeneration& generation = getGeneration(descriptor_);
     nKvRt120::tDriverBroker::startDevice({.guid = guid_,
                                           .deviceID = id_,
-                                          .hostName = "",
+                                          .hostName = host_,
                                           .driverClassName = generation.driver,
                                           .initializerClassName = generation.initializer,
                                           .clientClassName = generation.client},

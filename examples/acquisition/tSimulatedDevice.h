@@ -31,7 +31,9 @@ std::span<const nSylRLP100::tBoardDescriptor* const> getSimulatedBoards();
 // the scans: whatever is lost, doubled or swapped on the way shows in the samples.
 class tSimulatedDevice {
   public:
-    tSimulatedDevice(const nSylRLP100::tBoardDescriptor& descriptor, tStatus2& status);
+    // On the current host; with a parent, as a device behind that board.
+    tSimulatedDevice(const nSylRLP100::tBoardDescriptor& descriptor, tStatus2& status,
+                     const tSimulatedDevice* parent = nullptr);
     ~tSimulatedDevice();
 
     // Ends every task on the device, its driver and the device. Answers how many things nobody gave back.
@@ -49,6 +51,7 @@ class tSimulatedDevice {
 
     const nSylRLP100::tBoardDescriptor& getDescriptor() const { return descriptor_; }
     const nKvBroker100::tGUID& getGUID() const { return guid_; }
+    u32 getID() const { return id_; }  // in the device tree
     // "Dev1"; the store keeps it while the board is away.
     const std::string& getName() const { return name_; }
     nSimulation::tBoard& getBoard() { return *board_; }
@@ -56,7 +59,8 @@ class tSimulatedDevice {
   private:
     const nSylRLP100::tBoardDescriptor& descriptor_;
     const std::shared_ptr<tImageFolder> images_;
-    const u32 id_;
+    const std::string host_;
+    const u32 id_, parentID_;
     const nKvBroker100::tGUID guid_;
     const std::string name_;
     std::atomic<u64> scans_ = 0;

@@ -290,7 +290,7 @@ inline constexpr tUnsignedId kDeviceHasMasterTimebase{10739};
 inline constexpr tRealId kDeviceMasterTimebaseRate{10740};
 inline constexpr tUnsignedId kDeviceHasSecondClock{10741};
 inline constexpr tRealId kDeviceSecondClockFrequency{10742};
-inline constexpr tUnsignedId kDeviceAttribute9020{9020};
+inline constexpr tUnsignedId kDeviceDMAChannelCount{9020};
 inline constexpr tUnsignedId kDeviceAttribute10743{10743};
 
 // What a device can do: analog input
@@ -307,8 +307,8 @@ inline constexpr tIntegerListId kDeviceAITerminalConfigurations{9026};  // of a 
 inline constexpr tIntegerListId kDeviceAICouplings{10644};
 inline constexpr tIntegerListId kDeviceAITransferMechanisms{9043};
 inline constexpr tIntegerListId kDeviceAISampleModes{12252};
-inline constexpr tIntegerListId kDeviceAIAttribute10630{10630};  // tDeviceMode
-inline constexpr tRealListId kDeviceAIVoltageRanges{10640};      // pairs of minimum and maximum
+inline constexpr tIntegerListId kDeviceAITriggers{10630};    // tTriggerUsage
+inline constexpr tRealListId kDeviceAIVoltageRanges{10640};  // pairs of minimum and maximum
 inline constexpr tRealListId kDeviceAICurrentRanges{10641};
 inline constexpr tRealListId kDeviceAIResistanceRanges{10773};
 inline constexpr tRealListId kDeviceAIBridgeRanges{10774};
@@ -319,7 +319,7 @@ inline constexpr tRealListId kDeviceAIAttribute9016{9016};
 inline constexpr tUnsignedId kDeviceAIAttribute9018{9018};
 inline constexpr tTextListId kDeviceAIAttribute9019{9019};
 inline constexpr tRealId kDeviceAIAttribute9038{9038};
-inline constexpr tUnsignedId kDeviceAIAttribute9047{9047};
+inline constexpr tUnsignedId kDeviceAIMaximumScanEntries{9047};
 
 // What a device can do: analog output
 inline constexpr tIntegerId kDeviceAOResolution{9030};  // bits
@@ -336,10 +336,10 @@ inline constexpr tRealListId kDeviceAOCurrentRanges{10652};
 inline constexpr tIntegerListId kDeviceAOTerminalConfigurations{10659};  // of a channel
 inline constexpr tIntegerListId kDeviceAOTransferMechanisms{9044};
 inline constexpr tIntegerListId kDeviceAOSampleModes{12253};
-inline constexpr tRealId kDeviceAOAttribute9027{9027};
-inline constexpr tRealListId kDeviceAOAttribute9031{9031};
+inline constexpr tRealId kDeviceAOMemorySize{9027};  // samples
+inline constexpr tRealListId kDeviceAOOffsets{9031};
 inline constexpr tRealId kDeviceAOAttribute9039{9039};
-inline constexpr tIntegerListId kDeviceAOAttribute10631{10631};  // tDeviceMode
+inline constexpr tIntegerListId kDeviceAOTriggers{10631};  // tTriggerUsage
 
 // What a device can do: digital lines
 inline constexpr tRealId kDeviceDIFastestRate{10649};
@@ -361,20 +361,20 @@ inline constexpr tUnsignedId kDeviceDigitalAttribute12363{12363};
 
 // What a device can do: counters
 inline constexpr tRealListId kDeviceCounterTimebases{9035};
-inline constexpr tUnsignedId kDeviceCounterAttribute9036{9036};
+inline constexpr tUnsignedId kDeviceCounterWidth{9036};  // bits
 inline constexpr tRealId kDeviceCounterAttribute9042{9042};
-inline constexpr tIntegerId kDeviceCounterAttribute9506{9506};        // tCounterValue9506
-inline constexpr tIntegerListId kDeviceCounterAttribute10634{10634};  // tDeviceMode
-inline constexpr tIntegerListId kDeviceCounterAttribute10635{10635};  // tDeviceMode
+inline constexpr tIntegerId kDeviceCounterAttribute9506{9506};  // tCounterValue9506
+inline constexpr tIntegerListId kDeviceCITriggers{10634};       // tTriggerUsage
+inline constexpr tIntegerListId kDeviceCOTriggers{10635};       // tTriggerUsage
 inline constexpr tUnsignedId kDeviceCounterAttribute10654{10654};
-inline constexpr tUnsignedId kDeviceCounterAttribute10655{10655};
-inline constexpr tRealId kDeviceCounterAttribute10656{10656};  // the fastest timebase
-inline constexpr tUnsignedId kDeviceCounterAttribute10657{10657};
-inline constexpr tRealId kDeviceCounterAttribute10658{10658};  // the fastest timebase
+inline constexpr tUnsignedId kDeviceCIWidth{10655};
+inline constexpr tRealId kDeviceCIFastestTimebase{10656};
+inline constexpr tUnsignedId kDeviceCOWidth{10657};
+inline constexpr tRealId kDeviceCOFastestTimebase{10658};
 inline constexpr tUnsignedId kDeviceCounterAttribute12123{12123};
 inline constexpr tUnsignedId kDeviceCounterAttribute12138{12138};
-inline constexpr tIntegerListId kDeviceCounterAttribute12254{12254};  // tAcquisitionType
-inline constexpr tIntegerListId kDeviceCounterAttribute12255{12255};  // tAcquisitionType
+inline constexpr tIntegerListId kDeviceCISampleModes{12254};  // tAcquisitionType
+inline constexpr tIntegerListId kDeviceCOSampleModes{12255};  // tAcquisitionType
 
 // Values: channels
 enum tChannelType : i32 {
@@ -596,10 +596,10 @@ enum tDigitalWidthUnits : i32 {
 };
 
 // Values: devices and their calibration
-enum tDeviceMode : i32 {
-    kDeviceModeA = 12491,
-    kDeviceModeB = 12490,
-    kDeviceModeC = 12489,
+enum tTriggerUsage : i32 {
+    kUsageStartTrigger = 12491,
+    kUsageReferenceTrigger = 12490,
+    kUsagePauseTrigger = 12489,
 };
 enum tCounterValue9506 : i32 { kCounterValue13590 = 13590 };
 enum tCalibrationDeviceKind : i32 { kCalibrationDeviceKind15856 = 15856 };

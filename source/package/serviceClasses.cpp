@@ -2,6 +2,8 @@
 #include "kvvaror/calibration/managers/tSimulatedCalibrationManager.h"
 #include "kvvaror/calibration/tarsel/tTarselCalibrationManager.h"
 #include "kvvaror/calibration/thermometers.h"
+#include "kvvaror/capabilities/tAttributeReflector.h"
+#include "kvvaror/children/tRemoteChildDeviceDisabler.h"
 #include "kvvaror/clients/tDriverClient.h"
 #include "kvvaror/clients/tTarselSylvarDriverClient.h"
 #include "kvvaror/driver/tDriverInitializer.h"
@@ -27,7 +29,10 @@ tClassRows registerServiceClasses() {
         KV_CLASS(nSylR100::tTarselSylvarDriverInitializer),
         KV_CLASS(nSylR100::tDriverClient),
         KV_CLASS(nSylR100::tDriverInitializer),
+        KV_CLASS(nSylR100::tAttributeReflector),
         KV_CLASS(nSylR100::tNetworkVersion),
+        KV_CLASS(nSylR100::tRemoteChildDeviceDisablerSettings),
+        KV_CLASS(nSylR100::tRemoteChildDeviceDisablerSupervisor),
         KV_CLASS(nSylR100::tRemotingCalibrationManager),
         KV_CLASS(nSylR100::tRemotingCalibrationManagerSettings),
         KV_CLASS(nSylR100::tRemotingCalibrationManagerSupervisor),

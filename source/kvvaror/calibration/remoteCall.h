@@ -16,7 +16,7 @@ void callOnHost(const std::string& hostName, nKvRt100::iPrimitiveSettings& setti
                 nKvRt100::iControlParameterBlock* out, nKvDiag100::tStatus2& status);
 
 // The other end: while it is reserved it has a service, made on a proxy of the device that its settings name
-// as `deviceGUID`. Errors name the unit, and these lines for settings of another class and for a control
+// as `deviceGUID`. It is told the origins of its reports: for settings of another class and for a control
 // without a service.
 template <class Service, class Settings>
 class tServiceSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
@@ -25,8 +25,8 @@ class tServiceSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
     using iControlParameterBlock = nKvRt100::iControlParameterBlock;
 
   public:
-    tServiceSupervisor(std::string_view unit, i32 wrongSettingsLine, i32 noServiceLine)
-        : wrongSettings_(unit, wrongSettingsLine), noService_(unit, noServiceLine) {}
+    tServiceSupervisor(const nKvDiag100::tOrigin& wrongSettings, const nKvDiag100::tOrigin& noService)
+        : wrongSettings_(wrongSettings), noService_(noService) {}
 
     void initialize(const nKvRt100::iPrimitiveSettings& settings, nKvRt100::iRuntimeFacade*,
                     tStatus2& status) final {

@@ -51,6 +51,8 @@ nKvBroker100::tObject* tBaseDriverClient::queryInterface(const nKvBroker100::tCl
         return getThermometer(status);
     if (sameClass(interfaceClass, staticGetClass<nKvRpcServer100::iNetworkVersion>()))
         return nSylRLP100::tModuleWide<tNetworkVersion>::get();
+    if (sameClass(interfaceClass, staticGetClass<nKvDevCaps100::iDeviceAttributes>()))
+        return getReflector(status);
     return nullptr;
 }
 
@@ -97,6 +99,18 @@ nKvCalMgr100::iCalibrationTemperature* tBaseDriverClient::getThermometer(tStatus
                 std::make_unique<tLM50CalibrationTemperature>(target, temperatureScalar_.get(), isSimulated_);
     });
     return thermometer_.get();
+}
+
+// The first request alone hears of a hardware configuration that does not open.
+tAttributeReflector* tBaseDriverClient::getReflector(tStatus2& status) {
+    if (descriptor_ == nullptr)
+        raise(status, kStatusObjectMissing);
+    std::string hostName;
+    if (tryAllocate(&status.code, [&] { hostName = proxy_->getHostName(); }))
+        std::call_once(reflectorStart_, [&] {
+            reflector_.initialize(hostName, proxy_->getDeviceGUID(), descriptor_, status);
+        });
+    return status.code >= 0 ? &reflector_ : nullptr;
 }
 
 void tBaseDriverClient::tellDriver(tDriverControl code, tStatus2& status) {

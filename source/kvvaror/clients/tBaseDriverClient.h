@@ -1,7 +1,10 @@
 #pragma once
 
+#include <mutex>
+
 #include "kvrtp/drivers.h"
 #include "kvvaror/calibration/thermometers.h"
+#include "kvvaror/capabilities/tAttributeReflector.h"
 #include "kvvaror/driver/driverControls.h"
 #include "kvvarorlp/boards/boardDescriptor.h"
 
@@ -46,9 +49,12 @@ class tBaseDriverClient : public nKvRt120::iDriverClient,
 
   private:
     nKvCalMgr100::iCalibrationTemperature* getThermometer(tStatus2& status);
+    tAttributeReflector* getReflector(tStatus2& status);
 
     std::unique_ptr<nKvCalMgr110::iCalibrationManager> calibrationManager_;
     std::unique_ptr<nKvCalMgr100::iCalibrationTemperature> thermometer_;
+    tAttributeReflector reflector_;
+    std::once_flag reflectorStart_;
 };
 
 }  // namespace nSylR100

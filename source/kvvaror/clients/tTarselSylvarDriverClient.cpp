@@ -2,6 +2,7 @@
 
 #include "kvdiagp/steps.h"
 #include "kvvaror/calibration/tarsel/tTarselCalibrationTemperatureDataScalar.h"
+#include "kvvaror/children/tRemoteChildDeviceDisabler.h"
 #include "kvvaror/eeprom/tVaroEEPROMRuntimeManager.h"
 
 namespace nSylR100 {
@@ -34,23 +35,27 @@ bool tTarselSylvarDriverClient::hasPowerupStates() const {
            descriptor_->dioRecord->powerUpMode != 0;
 }
 
-// Only a byte that is uncommitted is read from the chip again, hence the cached write. Where the read is not
-// reached, the end of the reservation drops it. The driver does not know who has reserved what, so only what
-// this call has got is given back.
+// Only a byte that is uncommitted is read from the chip again, hence the cached write. It waits until the
+// device is ours: to drop it unread would open the EEPROM beside the task that has refused us. The driver
+// does not know who has reserved what, so only what this call has got is given back.
 bool tTarselSylvarDriverClient::isIdentified(tStatus2& status) {
     using tThis = tTarselSylvarDriverClient;
     static constexpr nKvDiag100::tStep<tThis> kTakeDevice[] = {
+        {[](tThis& client, tStatus2& own) { client.children_->disable(own); },
+         [](tThis& client, tStatus2& own) { client.children_->enable(own); }},
         {[](tThis& client, tStatus2& own) { client.tellDriver(kDriverReserveRouting, own); },
          [](tThis& client, tStatus2& own) { client.tellDriver(kDriverReleaseRouting, own); }},
         {[](tThis& client, tStatus2& own) { client.tellDriver(kDriverReserveDevice, own); },
          [](tThis& client, tStatus2& own) { client.tellDriver(kDriverReleaseDevice, own); }},
     };
+    if (children_ == nullptr)
+        children_ = createChildDeviceDisabler(*proxy_, status);
     u16 stored = 0;
     withEEPROM(*proxy_, *descriptor_, status, [&](tVaroEEPROMRuntimeManager& eeprom) {
-        eeprom.writeValue(tEEPROMPath::kCached, kProductIDAddress, bytesOf(stored), status);
         nKvDiag100::runSteps<tThis>(*this, kTakeDevice, status);
         if (status.code < 0)
             return;
+        eeprom.writeValue(tEEPROMPath::kCached, kProductIDAddress, bytesOf(stored), status);
         eeprom.openForRead(status);
         eeprom.readValue(tEEPROMPath::kDirect, kProductIDAddress, bytesOf(stored), status);
         eeprom.close(status);

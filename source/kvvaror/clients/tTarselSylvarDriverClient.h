@@ -1,11 +1,13 @@
 #pragma once
 
 #include "kvtaskp/experts.h"
+#include "kvvaror/children/tChildDeviceDisabler.h"
 #include "kvvaror/clients/tBaseDriverClient.h"
 
 namespace nSylR100 {
 
-// The client of a newer board. To verify one takes the whole device: beside a task it gives -50103.
+// The client of a newer board. To verify one takes the whole device and its children: beside a task on any of
+// them it gives -50103.
 class tTarselSylvarDriverClient final : public tBaseDriverClient,
                                         public nKvExpert200::iDigitalPowerupStatesAccessor {
   public:
@@ -17,6 +19,8 @@ class tTarselSylvarDriverClient final : public tBaseDriverClient,
   private:
     bool isIdentified(tStatus2& status) override;
     bool hasPowerupStates() const;
+
+    std::unique_ptr<iChildDeviceDisabler> children_;  // from the first verification on
 };
 
 }  // namespace nSylR100

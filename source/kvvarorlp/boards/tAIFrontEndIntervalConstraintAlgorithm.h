@@ -7,6 +7,9 @@
 
 namespace nSylRLP100 {
 
+// The units of input ranges beside volts and amperes.
+inline constexpr i16 kResistanceUnit = 5, kBridgeUnit = -2;
+
 // The input ranges that are allowed for one configuration of a channel: all that the front end supports,
 // narrowed by its constraints. Inputs that were not given stand for "not known yet" and match no constraint.
 class tAIFrontEndIntervalConstraintAlgorithm {

@@ -67,7 +67,7 @@ class tRemotingCalibrationManager final : public virtual nKvCalMgr110::iCalibrat
 class tRemotingCalibrationManagerSupervisor final
     : public tServiceSupervisor<nKvCalMgr110::iCalibrationManager, tRemotingCalibrationManagerSettings> {
   public:
-    tRemotingCalibrationManagerSupervisor() : tServiceSupervisor(kUnitName, 117, 228) {}
+    tRemotingCalibrationManagerSupervisor() : tServiceSupervisor({kUnitName, 117}, {kUnitName, 228}) {}
 
   private:
     static constexpr std::string_view kUnitName = "tRemotingCalibrationManagerSupervisor";

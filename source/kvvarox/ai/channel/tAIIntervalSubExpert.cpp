@@ -136,7 +136,7 @@ tVoltageSpan tAIIntervalSubExpert::getLimits() const {
 
 // The unit of the ranges that come into question.
 i16 tAIIntervalSubExpert::getUnit() const {
-    constexpr i16 kResistanceUnit = 5, kBridgeUnit = -2;
+    using nSylRLP100::kBridgeUnit, nSylRLP100::kResistanceUnit;
     const tAIFrontEndCaps& frontEnd = context_.getFrontEnd();
     if (keys_.mode == tMeasurementMode::kBridge && frontEnd.bridge != nullptr)
         return frontEnd.bridge->isQuarterBridgeUnlimited && keys_.isQuarterBridge ? kResistanceUnit
