@@ -47,7 +47,8 @@ class ChildDevices : public testing::TestWithParam<std::string> {
     // meanwhile, with these children released.
     void note(const std::string& event) {
         constexpr u32 kEEPROMWindow = nKvHostSim::busSpace(1, 3);
-        if (std::ranges::count(parent->getBoard().takeLog(), kEEPROMWindow, &nKvHostSim::tRegisterAccess::space) != 0)
+        if (std::ranges::count(parent->getBoard().takeLog(), kEEPROMWindow,
+                               &nKvHostSim::tRegisterAccess::space) != 0)
             events.push_back("read " + listReleased());
         if (!event.empty())
             events.push_back(event);
