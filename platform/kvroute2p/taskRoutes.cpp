@@ -3,22 +3,17 @@
 #include <utility>
 
 #include "kvroute2p/routeReports.h"
+#include "kvtaskp/tSettingsManager.h"
 
 namespace nKvRoute220 {
 
 using namespace nKvRoute210;
 using nKvBroker100::tGUID;
 using nKvDiag100::tStatus2;
+using nKvExpert200::getBoardEnvironment;
 using nKvRt100::tControlOperation;
 
 namespace {
-
-nKvRt100::tEnvironmentID getRouteEnvironment() {
-    constexpr u32 kBesideTheBoard = 2;
-    nKvRt100::tEnvironmentID environment;
-    environment.kind = kBesideTheBoard;
-    return environment;
-}
 
 template <class Setting, class Value>
 void keepSetting(Setting& setting, const Value& value, tStatus2& status) {
@@ -71,9 +66,9 @@ void tRouteFiler::file(tRouteSettings& block, tStatus2& status) {
         primitiveID_ = manager_->allocatePrimitiveID(status);
     block.setRuntimePrimitiveID(primitiveID_, status);
     if (filed_)
-        manager_->updatePrimitiveSettings(block, getRouteEnvironment(), 0, status);
+        manager_->updatePrimitiveSettings(block, getBoardEnvironment(), 0, status);
     else
-        manager_->addPrimitiveSettings(block, tRouteSupervisor::kClassName, getRouteEnvironment(), status);
+        manager_->addPrimitiveSettings(block, tRouteSupervisor::kClassName, getBoardEnvironment(), status);
     keepSetting(filed_, block, status);
 }
 
@@ -83,7 +78,7 @@ void tRouteFiler::release(tStatus2& status) {
     if (id == nKvRt100::kNoPrimitiveID)
         return;
     runMerged(status,
-              [&](tStatus2& own) { manager_->removePrimitiveSettings(id, getRouteEnvironment(), own); });
+              [&](tStatus2& own) { manager_->removePrimitiveSettings(id, getBoardEnvironment(), own); });
     runMerged(status, [&](tStatus2& own) { manager_->releasePrimitiveID(id, own); });
 }
 

@@ -55,12 +55,12 @@ void tSoftwareActionStream::post(const iSoftwareAction& action, tStatus2& status
     if (kind == kActionStatus)
         lastStatus_ = action.getStatus();
     const tStatus2& carried = kind == kActionDone ? lastStatus_ : action.getStatus();
-    if (kind < registrations_.size() && registrations_[kind] != 0 && tryAllocate(&status.code, [&] {
-            events_.push_back({kind, carried});
-        })) {
+    if (kind < registrations_.size() && registrations_[kind] != 0) {
+        tryAllocate(&status.code, [&] { events_.push_back({kind, carried}); });
         if (events_.size() > kEventsKept)
             events_.pop_front();
-        arrived_.notifyOne();
+        ends_ += kind == kActionDone;
+        arrived_.notifyAll();
     }
     if (kind == kActionDone)
         lastStatus_.clear();
@@ -82,11 +82,18 @@ void tSoftwareActionStream::unregisterAction(u32 kind, tStatus2&) {
         --registrations_[kind];
 }
 
+namespace {
+
+u64 getDeadline(u32 timeout) {
+    return timeout == kWaitForever ? tPlatformClock::kNever : tPlatformClock::now() + timeout * kMillisecond;
+}
+
+}  // namespace
+
 u32 tSoftwareActionStream::waitForEvent(tSoftwareEvent& event, u32 timeout, tStatus2& status) {
     if (status.code < 0)
         return 0;
-    const u64 deadline =
-        timeout == kWaitForever ? tPlatformClock::kNever : tPlatformClock::now() + timeout * kMillisecond;
+    const u64 deadline = getDeadline(timeout);
     std::unique_lock lock(mutex_);
     while (events_.empty())
         if (!arrived_.wait(lock, deadline) && events_.empty())
@@ -94,6 +101,18 @@ u32 tSoftwareActionStream::waitForEvent(tSoftwareEvent& event, u32 timeout, tSta
     event = std::move(events_.front());
     events_.pop_front();
     return 1;
+}
+
+u64 tSoftwareActionStream::countEnds() {
+    const std::lock_guard lock(mutex_);
+    return ends_;
+}
+
+void tSoftwareActionStream::waitForEndAfter(u64 count, u32 timeout) {
+    const u64 deadline = getDeadline(timeout);
+    std::unique_lock lock(mutex_);
+    while (ends_ == count && arrived_.wait(lock, deadline)) {
+    }
 }
 
 void tSoftwareActionStream::clear() {

@@ -67,6 +67,9 @@ class tSoftwareActionStream : public iSoftwareActionStreamWritable {
 
     // 1: got one, 0: time-out (ms).
     u32 waitForEvent(tSoftwareEvent& event, u32 timeout, nKvDiag100::tStatus2& status);
+    // For several who wait at once: they take no event, and all wake when another is-done event has come.
+    u64 countEnds();
+    void waitForEndAfter(u64 count, u32 timeout);
     // The owner of a run calls it before it starts one.
     void clear();
 
@@ -75,6 +78,7 @@ class tSoftwareActionStream : public iSoftwareActionStreamWritable {
     tWaitPoint arrived_;
     std::array<u32, 3> registrations_{};  // by kind
     std::deque<tSoftwareEvent> events_;
+    u64 ends_ = 0;
     nKvDiag100::tStatus2 lastStatus_;  // posted since the last is-done event, delivered or not
 };
 

@@ -142,7 +142,8 @@ class tTask final : public iTaskFacade,
     void goDown(tState level, tControlList list, tStatus2& status);
     void cancel(tStatus2& status);
     void noticeRemoval();
-    void takeEnd(u32 timeout);
+    bool isRunUnderWay() const { return run_ != nullptr && !run_->hasEnded; }
+    void takeEnd();
     void endRun(i32 code);
 
     template <class Supervisor, class Move>
@@ -163,8 +164,12 @@ class tTask final : public iTaskFacade,
     // How far the runtime is. A change leaves it there until the next verify.
     std::atomic<tState> level_ = kVerified;
     std::atomic<bool> isEdited_ = true;
-    bool hasRunEnded_ = true;
-    tStatus2 runResult_;
+    // The last one started. Whoever waits for its end keeps it, for the next may begin meanwhile.
+    struct tRun {
+        bool hasEnded = false;
+        tStatus2 result;
+    };
+    std::shared_ptr<tRun> run_;
 };
 
 }  // namespace nKvExpert200

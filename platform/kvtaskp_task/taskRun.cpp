@@ -1,6 +1,5 @@
 // A task's life from verify to unreserve, and its samples.
 #include "kvdiagp/statusHelpers.h"
-#include "kvhostp/iSync.h"
 #include "kvtaskp/streams.h"
 #include "kvtaskp_task/task.h"
 
@@ -59,10 +58,12 @@ void tTask::start(tStatus2& status) {
     commit(status);
     if (status.code < 0 || level_ == kRunning)
         return;
+    if (!tryAllocate(&status.code, [&] { run_ = std::make_shared<tRun>(); }))
+        return;
     runtime_->getSoftwareActionStream().clear();
     goUp(kRunning, &iControlProviderExpert::addStartControlOperations, status);
-    hasRunEnded_ = status.code < 0;
-    runResult_ = hasRunEnded_ ? status : tStatus2();
+    if (status.code < 0)
+        *run_ = {true, status};
 }
 
 void tTask::goUp(tState level, tControlList list, tStatus2& status) {
@@ -84,7 +85,7 @@ void tTask::stop(tStatus2& status) {
     if (level_ != kRunning)
         return;
     goDown(kCommitted, &iControlProviderExpert::addStopControlOperations, status);
-    takeEnd(0);
+    takeEnd();
     endRun(0);
 }
 
@@ -128,7 +129,7 @@ void tTask::abort(tStatus2& status) {
         return;
     runMerged(status, [this](tStatus2& own) { runtime_->requestCancel(own); });
     const tRecursiveLockGuard step(steps_);
-    takeEnd(0);
+    takeEnd();
     endRun(kStatusCancelled);
     cancel(status);
 }
@@ -153,47 +154,48 @@ void tTask::noticeRemoval() {
 u32 tTask::waitUntilDone(u32 timeout, tStatus2& status) {
     if (!isUsable(status))
         return 0;
-    takeEnd(timeout);
-    const tRecursiveLockGuard step(steps_);
-    if (hasRunEnded_)
-        status.mergeStatus(runResult_);
-    return hasRunEnded_;
+    nKvRt110::tSoftwareActionStream& events = runtime_->getSoftwareActionStream();
+    std::shared_ptr<const tRun> run;
+    u64 ends = 0;
+    const auto look = [&] {
+        const tRecursiveLockGuard step(steps_);
+        ends = events.countEnds();
+        takeEnd();
+        if (run == nullptr)
+            run = run_;
+        if (run != nullptr && run->hasEnded)
+            status.mergeStatus(run->result);
+        return run == nullptr || run->hasEnded;
+    };
+    if (look())
+        return 1;
+    events.waitForEndAfter(ends, timeout);
+    return look();
 }
 
-// Takes events until one says that the run is done. The end that a removal brings about carries no error of
-// its own.
-void tTask::takeEnd(u32 timeout) {
-    constexpr u64 kNanosecondsPerMillisecond = 1'000'000;
-    const u64 begin = tPlatformClock::now();
+// Takes the events that have come, until one says that the run is done. The end that a removal brings about
+// carries no error of its own.
+void tTask::takeEnd() {
     nKvRt110::tSoftwareEvent event;
-    for (bool isLate = false;;) {
-        {
-            const tRecursiveLockGuard step(steps_);
-            if (runtime_->isAborted())
-                endRun(kStatusCancelled);
-            if (!hasRunEnded_ && event.kind == nKvRt110::kActionDone) {
-                endRun(0);
-                runResult_ = event.status;
-            }
-            if (hasRunEnded_ || isLate)
-                return;
-        }
-        const u64 waited = (tPlatformClock::now() - begin) / kNanosecondsPerMillisecond;
-        const u32 left = timeout == kWaitForever ? timeout : timeout - std::min<u64>(waited, timeout);
-        tStatus2 own;
-        isLate = runtime_->getSoftwareActionStream().waitForEvent(event, left, own) == 0;
+    tStatus2 own;
+    while (isRunUnderWay() && runtime_->getSoftwareActionStream().waitForEvent(event, 0, own) != 0) {
+        if (event.kind == nKvRt110::kActionDone && !runtime_->isAborted())
+            *run_ = {true, event.status};
     }
+    if (runtime_->isAborted())
+        endRun(kStatusCancelled);
 }
 
-// The first end counts. An event of the task's own wakes a thread that waits for it.
+// The first end counts. An event of the task's own wakes whoever waits for it.
 void tTask::endRun(i32 code) {
-    if (std::exchange(hasRunEnded_, true))
+    if (!isRunUnderWay())
         return;
-    raise(runResult_, code);
+    run_->hasEnded = true;
+    raise(run_->result, code);
     tStatus2 dropped;
     nKvRt110::tSoftwareActionStream& events = runtime_->getSoftwareActionStream();
     events.registerAction(nKvRt110::kActionDone, dropped);
-    nKvRt110::postEnd(&events, runResult_, dropped);
+    nKvRt110::postEnd(&events, run_->result, dropped);
     events.unregisterAction(nKvRt110::kActionDone, dropped);
 }
 

@@ -379,12 +379,12 @@ void tStressedBoard::checkEvents(const std::vector<u32>& events) {
     EXPECT_EQ(events, hasFailed() ? failed : clean);
 }
 
-// After it has taken them: it knows how the run has ended, and only its own event for other waiters is left.
+// After it has taken them: it knows how the run has ended, and no second end is left.
 void tStressedBoard::checkEnd() {
     const i32 code =
         take("wait", [&](auto& s) { EXPECT_EQ(acquisition_->getTask().waitUntilDone(0, s), 1u); });
     EXPECT_EQ(std::min(code, 0), hasFailed() ? endCode_ : 0);
-    EXPECT_EQ(takeEvents(), std::vector<u32>{nKvRt110::kActionDone});
+    EXPECT_EQ(takeEvents(), std::vector<u32>{});
 }
 
 bool tStressedBoard::mayEndWith(i32 loss) const {

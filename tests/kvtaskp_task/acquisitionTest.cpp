@@ -179,6 +179,26 @@ TEST_P(TaskOnBoard, DestroyedInAnyStateItLeavesNothingBehind) {
     acquire(*task);
 }
 
+TEST_P(TaskOnBoard, AllWhoWaitLearnTheEndOfTheirRunThoughTheNextHasBegun) {
+    set(kSampleMode, kContinuous);
+    for (u32 round = 0; round < 10; ++round) {
+        task->start(status);
+        const auto wait = [&] {
+            tStatus2 own;
+            EXPECT_EQ(task->waitUntilDone(20, own), 1u);
+            EXPECT_EQ(own.code, -88709);
+        };
+        tWorker first(wait), second(wait);
+        tThreadUtility::sleep(1);
+        task->abort(status);
+        task->start(status);
+        first.waitForEnd();
+        second.waitForEnd();
+        ASSERT_EQ(task->waitUntilDone(0, status), 0u);
+        task->stop(status);
+    }
+}
+
 TEST_P(TaskOnBoard, AnAbortMayComeAtAnyMoment) {
     task->setAttribute(kSampleMode, kContinuous, status);
     std::atomic<bool> isOver = false;

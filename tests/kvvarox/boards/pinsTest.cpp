@@ -1,4 +1,4 @@
-// From the attributes of a task to the pins of the older boards.
+// From the attributes of a task to the pins, above all those of the older boards.
 #include "kvroute2p/routing.h"
 #include "support/loadedModule.h"
 #include "support/tTaskRig.h"
@@ -16,11 +16,11 @@ struct tPin {
     tName getName() const { return std::u16string(name.begin(), name.end()); }
 };
 
-class OlderPins : public testing::TestWithParam<const char*>, public tTaskRig {
+class tPinsRig : public testing::TestWithParam<const char*>, public tTaskRig {
   protected:
     static constexpr u32 kScans = 20;
 
-    OlderPins() : tTaskRig(GetParam()) {
+    tPinsRig() : tTaskRig(GetParam()) {
         task->createChannel(u"level", u"Dev1/ai0", status);
         task->createChannel(u"", u"Dev1/ai1", status);
         set(kSampleTimingType, kSampleClock);
@@ -47,6 +47,8 @@ class OlderPins : public testing::TestWithParam<const char*>, public tTaskRig {
     }
     bool hasComparator() const { return !std::string_view(GetParam()).ends_with("R773"); }
 };
+
+struct OlderPins : tPinsRig {};
 
 TEST_P(OlderPins, EveryInputLineStartsTheRecordAtItsEdge) {
     set(kStartTriggerType, kDigitalEdge);
@@ -116,7 +118,9 @@ TEST_P(OlderPins, ThePauseTriggerHoldsTheScansAtItsLevel) {
     }
 }
 
-TEST_P(OlderPins, TheReferenceTriggerKeepsTheScansBeforeALateEdge) {
+struct AnyPins : tPinsRig {};
+
+TEST_P(AnyPins, TheReferenceTriggerKeepsTheScansBeforeALateEdge) {
     set(kReferenceTriggerType, kDigitalEdge);
     set(kPreTriggerSamples, 8);
     task->start(status);
@@ -204,6 +208,7 @@ TEST_P(OlderPins, TheTimebaseIsTheSlowOneOrComesFromAPin) {
     EXPECT_EQ(takePulses(getPFI(7)), 4u);
 }
 
+INSTANTIATE_TEST_SUITE_P(Boards, AnyPins, testing::Values("R740", "R752", "R773", "R754", "R784"));
 INSTANTIATE_TEST_SUITE_P(Boards, OlderPins,
                          testing::Values("R740", "PXI-R745", "R750", "PXI-R752", "R763", "R773"));
 
