@@ -3,9 +3,12 @@
 #include <vector>
 
 #include "kvbufp/tStreamBuffer.h"
+#include "kvvarop/aoRefactor/qrt/tHSAODoubleWideFIFO.h"
+#include "kvvarop/aoRefactor/qrt/tR7xxAOPellumFIFO.h"
 #include "kvvarop/aoRefactor/tarsel/tTarselAORefactorFIFO.h"
 #include "kvvarop/aoRefactor/tarsel/tTarselAORefactorTiming.h"
 #include "kvvaror/aoRefactor/tAOInterruptWriter.h"
+#include "kvvarorlp/boards/productIDs.h"
 #include "tPlainDevice.h"
 
 // What it costs to refill half the output FIFO in an interrupt, beside the stores that nobody can do without.
@@ -81,6 +84,43 @@ void interruptRefill(benchmark::State& state) {
     state.SetItemsProcessed(source.moved / 2);
 }
 BENCHMARK(interruptRefill);
+
+// ---- The older boards take two samples with each store
+
+constexpr u32 kPairSamples = 1024, kPairOffset = 0x14;
+
+void barePairStores(benchmark::State& state) {
+    const tPlainDevice device;
+    const std::vector<u32> words(kPairSamples / 2);
+    const std::uintptr_t data = device.base + kPairOffset;
+    for (auto _ : state)
+        for (const u32 word : words)
+            volatileWrite32(data, word);
+    state.SetItemsProcessed(state.iterations() * kPairSamples);
+}
+BENCHMARK(barePairStores);
+
+void olderFIFOWrite(benchmark::State& state, u32 productID) {
+    const tPlainDevice device;
+    tStatus2 status;
+    const tBoardDescriptor& descriptor = *findBoardDescriptor(productID, status);
+    const tAOCapabilityRecord& outputs = *descriptor.aoRecord;
+    const tSylvarRegisterMaps maps(*device.node, descriptor, {}, status);
+    std::unique_ptr<iAO_FIFO> fifo;
+    if (outputs.outputWindow != nullptr)
+        fifo = std::make_unique<tR7xxAOPellumFIFO>(outputs, maps, 2 * outputs.fifoSize, status);
+    else
+        fifo = std::make_unique<tHSAODoubleWideFIFO>(outputs, maps, status);
+    const std::vector<u16> samples(kPairSamples);
+    u64 bytes = 0;
+    for (auto _ : state)
+        bytes += fifo->write(samples.data(), 2 * kPairSamples, status);
+    if (status.code != 0)
+        state.SkipWithError("the FIFO took nothing");
+    state.SetItemsProcessed(bytes / 2);
+}
+BENCHMARK_CAPTURE(olderFIFOWrite, highSpeedBlock, nProductID::kPCI_R740);
+BENCHMARK_CAPTURE(olderFIFOWrite, ring, nProductID::kPCI_R750);
 
 }  // namespace
 

@@ -45,6 +45,7 @@ class tTwoStageDispatcher {
     // For the primary stage: the handler's answer, of which 2 makes the source pending.
     u32 callPrimary(u32 source);
     bool hasHandler(u32 source) const { return handlers_[source].primary != nullptr; }
+    bool isAnyPending() const { return pending_ != std::array<bool, Count>{}; }  // in an atomic sequence
     void runSecondaryStage();
 
     iBus* getBus() const { return bus_; }

@@ -245,7 +245,78 @@ constexpr tField kEnableGroupB               {kInterruptControl, 15, 1};
 
 // ---- Analog output
 
+constexpr tField kUpdateNow                  {kAOCommand1, 0, 1};
+constexpr tField kIsAO0Timed                 {kAOCommand1, 2, 1};
+constexpr tField kAreOtherAOsTimed           {kAOCommand1, 4, 1};
+constexpr tField kLoadBC                     {kAOCommand1, 5, 1};
+constexpr tField kArmBC                      {kAOCommand1, 6, 1};
+constexpr tField kLoadUC                     {kAOCommand1, 7, 1};
+constexpr tField kArmUC                      {kAOCommand1, 8, 1};
+constexpr tField kLoadUI                     {kAOCommand1, 9, 1};
+constexpr tField kArmUI                      {kAOCommand1, 10, 1};
 constexpr tField kDisarmAO                   {kAOCommand1, 13, 1};
+constexpr tField kStartAO                    {kAOCommand2, 0, 1};
+constexpr tField kSwitchUILoad               {kAOCommand2, 7, 1};
+constexpr tField kCaptureBC                  {kAOCommand2, 10, 1};
+constexpr tField kUpdatesFromOutside         {kAOCommand2, 11, 1};
+constexpr tField kCaptureUC                  {kAOCommand2, 12, 1};  // without it UC reads as a tally of updates
+
+constexpr tField kBCSource                   {kAOPersonality, 4, 1};
+constexpr tField kTakesSamplesFromFIFO       {kAOPersonality, 10, 1};
+constexpr tField kAOOption5                  {kAOPersonality, 5, 1};
+constexpr tField kAOOption6                  {kAOPersonality, 6, 1};
+constexpr tField kAOFIFOOption8              {kAOPersonality, 8, 1};
+constexpr tField kAOFIFOOption9              {kAOPersonality, 9, 1};
+constexpr tField kAOFIFOOption11             {kAOPersonality, 11, 1};
+constexpr tField kAOOption12                 {kAOPersonality, 12, 1};
+constexpr tField kAOOption13                 {kAOPersonality, 13, 1};
+constexpr tField kAOOption14                 {kAOPersonality, 14, 1};
+constexpr tField kAOSampleOptions[]          {{kSamplePulse, 4, 1}, {kSamplePulse, 5, 1}};
+
+constexpr tField kAOTriggerOnce              {kAOMode1, 0, 1};
+constexpr tField kAOContinuous               {kAOMode1, 1, 1};
+constexpr tField kUIPolarity                 {kAOMode1, 3, 1};
+constexpr tField kUpdatePolarity             {kAOMode1, 4, 1};
+constexpr tField kHasSeveralAOChannels       {kAOMode1, 5, 1};
+constexpr tField kUISource                   {kAOMode1, 6, 5};
+constexpr tField kUpdateSource               {kAOMode1, 11, 5};
+constexpr tField kBCInitialLoad              {kAOMode2, 2, 1};
+constexpr tField kUIReloadMode               {kAOMode2, 4, 3};
+constexpr tField kUIInitialLoad              {kAOMode2, 7, 1};
+constexpr tField kUCInitialLoad              {kAOMode2, 11, 1};
+constexpr tField kAOFIFORepeats              {kAOMode2, 13, 1};
+constexpr tField kAOFIFORequest              {kAOMode2, 14, 2};
+constexpr tField kUpdateOption               {kAOMode3, 0, 2};
+constexpr tField kAOGatePolarity             {kAOMode3, 3, 1};
+constexpr tField kAOLastChannel              {kAOMode3, 6, 4};
+constexpr tField kAOGateSource               {kAOMode3, 10, 5};
+constexpr tField kAOGateEnable               {kAOMode3, 15, 1};
+constexpr tField kAOSoftwareGate             {kAOControl, 1, 1};
+constexpr tField kNotAnUpdate                {kAOControl, 2, 1};
+constexpr tField kAOStopOptions[]            {{kAOControl, 3, 1}, {kAOControl, 4, 1}, {kAOControl, 5, 1}};
+constexpr tField kAOStartDelayOption         {kAOControl, 11, 1};
+constexpr tField kEnableAODMARequest         {kAOOutputControl, 12, 1};
+constexpr tField kAOStartSource              {kAOStartSelect, 0, 5};
+constexpr tField kAOStartEdge                {kAOStartSelect, 5, 1};
+constexpr tField kAOStartSynchronous         {kAOStartSelect, 6, 1};
+constexpr tField kAOStartPolarity            {kAOStartSelect, 13, 1};
+constexpr tField kAOStartOption              {kAOStartSelect, 14, 1};
+constexpr tField kClearAOFIFO                {kAOFIFOClear, 0, 1};
+
+constexpr tField kIsAOFIFORequesting         {kAOStatus, 1, 1};
+constexpr tField kHasUpdated                 {kAOStatus, 5, 1};
+constexpr tField kHasBCTerminated            {kAOStatus, 7, 1};
+constexpr tField kHasAOUnderflowed           {kAOStatus, 9, 1};
+constexpr tField kIsAOFIFOEmpty              {kAOStatus, 12, 1};
+constexpr tField kIsAOFIFOAboveHalf          {kAOStatus, 13, 1};
+constexpr tField kIsAOFIFOFull               {kAOStatus, 14, 1};
+constexpr tField kUIRunsFromLoadB            {kAOState, 6, 1};
+constexpr tField kIsWritingDACs              {kJointStatus, 5, 1};
+constexpr tField kAcknowledgeBCTermination   {kAOAcknowledge, 8, 1};
+constexpr tField kAcknowledgeUpdate          {kAOAcknowledge, 10, 1};
+constexpr tField kAcknowledgeAOUnderflow     {kAOAcknowledge, 13, 1};
+constexpr tField kEnableAOTimingInterrupts   {kInterruptBEnable, 0, 7};
+constexpr tField kEnableAOFIFOInterrupt      {kInterruptBEnable, 8, 1};
 
 // ---- Counter 0; kRegistersPerCounter further on, counter 1
 
@@ -265,8 +336,24 @@ constexpr tField kCounterLoadValueA          {kCounterLoadA0, 0, 24};
 constexpr tField kCounterLoadValueB          {kCounterLoadB0, 0, 24};
 constexpr tField kCounterValue               {kCounterCount0, 0, 24};
 
+// ---- Static lines and chassis link
+
+constexpr tField kLineLevels                 {kDigitalOutput, 0, 8};
+constexpr tField kOutputLines                {kDigitalDirection, 0, 8};
+constexpr tField kLinePins                   {kDigitalInput, 0, 8};
+constexpr tField kChassisSoftwareMode        {kChassisControl, 0, 1};
+constexpr tField kChassisHardwareMode        {kChassisControl, 5, 1};
+constexpr tField kStartChassisTransfer       {kChassisControl, 6, 1};
+constexpr tField kEnableChassisLink          {kChassisControl, 7, 1};
+constexpr tField kChassisControlByte         {kChassisData, 0, 8};
+constexpr tField kChassisStatusByte          {kChassisStatus, 0, 8};
+constexpr tField kIsChassisBusy              {kChassisStatus, 15, 1};
+
 // ---- Clocks
 
+constexpr tField kFrequencyDivisor           {kClockAndFrequencyOutput, 0, 4};  // 0 stands for 16
+constexpr tField kFrequencyTimebase          {kClockAndFrequencyOutput, 14, 1};
+constexpr tField kEnableFrequencyOutput      {kClockAndFrequencyOutput, 15, 1};
 constexpr tField kBoardClockEnable1          {kClockAndFrequencyOutput, 11, 1};
 constexpr tField kBoardClockEnable2          {kClockAndFrequencyOutput, 12, 1};
 constexpr tField kDrivesMasterTimebase       {kTriggerBus, 1, 1};  // onto the trigger bus

@@ -5,7 +5,7 @@
 namespace nSimulation {
 
 tPort::tPort(const tModelRecord& model, tSignals& signals)
-    : lines_((u32{1} << model.portLines) - 1), signals_(signals) {}
+    : lines_((u32{1} << model.portLines) - 1), isOlder_(model.isOlder()), signals_(signals) {}
 
 std::optional<u32> tPort::read(u32 key) const {
     switch (key) {
@@ -51,12 +51,14 @@ void tPort::setCorrelatedOutput(u8 levels) {
     drive();
 }
 
+// On the older boards correlated output has drivers of its own.
 void tPort::drive() {
+    const u32 driven = isOlder_ ? outputs_ | correlatedLines_ : outputs_;
     signals_.setStaticLevels(tLines::kPort,
                              (levels_ & ~correlatedLines_) | (correlatedLevels_ & correlatedLines_));
     for (u32 line = 0; line < 8; ++line)
         signals_.carry(tSignals::getLine(tLines::kPort, line),
-                       bit(outputs_, line) ? u32{kStaticLevel} : u32{kNoSignal});
+                       bit(driven, line) ? u32{kStaticLevel} : u32{kNoSignal});
 }
 
 void tPort::onLine(u32 line, tEvent event) {

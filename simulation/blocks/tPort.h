@@ -29,6 +29,7 @@ class tPort {
     void note(u32 mask);
 
     const u32 lines_;  // mask of those that the board has
+    const bool isOlder_;
     tSignals& signals_;
     u32 levels_ = 0, outputs_ = 0;
     u32 correlatedLines_ = 0, correlatedLevels_ = 0;

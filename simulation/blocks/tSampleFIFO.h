@@ -28,7 +28,7 @@ class tSampleFIFO {
             put(sample);
         return sample;
     }
-    void clear() { count_ = 0; }
+    void clear() { first_ = count_ = 0; }  // so that no word of DMA lies across the end of the storage
     void setRepeating(bool on) { isRepeating_ = on; }
 
     u32 getCount() const { return count_; }

@@ -23,25 +23,31 @@ tAOTask::tAOTask(const nKvBroker100::tGUID& device, const tPlan& plan) : plan(pl
 }
 
 void tAOTask::describeTiming(const nKvBroker100::tGUID& device) {
-    constexpr u32 kEndless = 0xFFFFFFFE;
     timing.identifier = {device, "AOTiming", 0};
     nSylP100::tAOTimingRecord& record = timing.timingRecord;
     record.updateInterval = plan.interval;
-    record.firstBufferUpdates = plan.updates != 0 ? plan.updates : kEndless;
-    record.laterBufferUpdates = plan.updates != 0 ? 0 : kEndless;
-    record.buffers = plan.updates != 0 ? 1 : kEndless;
+    record.firstBufferUpdates = plan.updates != 0 ? plan.updates : plan.endlessCount;
+    record.laterBufferUpdates = plan.updates != 0 ? 0 : plan.endlessCount;
+    record.buffers = plan.updates != 0 ? 1 : plan.endlessCount;
     record.stopMode = plan.updates == 0;
     record.takesSamplesFromFIFO = record.stopOption3 = isBuffered();
     record.requestCondition = plan.way == kByDMA ? 2 : plan.condition;
     record.regeneratesFromFIFO = plan.isOnboardOnly;
     if (isBuffered())
         record.channels = plan.channels;
+    if (plan.hasRing) {
+        record.hasOwnMemoryWindow = 1;
+        record.memoryWindow = 2 * plan.fifoSize;
+        record.halfWindow = std::min(plan.fifoSize, 4096u);
+        record.totalBytes =
+            u64{plan.isOnboardOnly ? plan.bufferSize : plan.updates} * 2 * plan.channels.size();
+    }
 }
 
 void tAOTask::describeTransfer(const nKvBroker100::tGUID& device) {
     tStatus2 status;
     const u32 count = static_cast<u32>(plan.channels.size());
-    const u32 bytes = 2 * count, onboard = 8191 / count;
+    const u32 bytes = 2 * count, onboard = plan.fifoSize / count;
     const u32 size = plan.bufferSize != 0 ? plan.bufferSize : plan.updates;
     stream.setKernelPrimitiveID(kBuffer, status);
     stream.setMainBufferSizeInSampleAggregates(size, status);
@@ -51,7 +57,7 @@ void tAOTask::describeTransfer(const nKvBroker100::tGUID& device) {
     stream.setSampleAggregatesProducedControlCode(258, status);
 
     nKvBufD100::tDMAConfigParamBlock configuration;
-    configuration.set(nKvBufD100::kDMABytesPerTransfer, 2, status);
+    configuration.set(nKvBufD100::kDMABytesPerTransfer, 2 * plan.granularity, status);
     configuration.set(nKvBufD100::kDMABytesPerCount, bytes, status);
     channel.setDeviceGUID(device, status);
     channel.setDMAConfiguration(configuration, status);
@@ -69,7 +75,9 @@ void tAOTask::describeTransfer(const nKvBroker100::tGUID& device) {
 
     interruptWriter.totalBytes = u64{plan.updates} * bytes;
     interruptWriter.refillBytes = bytes * (plan.condition == 0 ? 1 : onboard / 2);
-    interruptWriter.altRefillBytes = 2;
+    if (plan.hasRing && plan.condition != 0)
+        interruptWriter.refillBytes = timing.timingRecord.halfWindow;
+    interruptWriter.altRefillBytes = 2 * plan.granularity;
     interruptWriter.maxBytesPerInterrupt = 100'000;
     interruptWriter.prefillBytes = bytes * (plan.isOnboardOnly    ? size
                                             : plan.condition == 0 ? count
@@ -225,7 +233,9 @@ i64 tAOTask::checkRamp(const std::vector<nSimulation::tUpdate>& updates, u32 per
     for (std::size_t i = 0; i < updates.size(); ++i) {
         const u64 update = i / ascending.size();
         const u32 number = ascending[i % ascending.size()];
-        if (updates[i].channel != number || updates[i].code != getCode(update % period, number) ||
+        const i32 unused = 1 << (16 - plan.resolution);
+        const i32 code = static_cast<i16>(getCode(update % period, number) * unused) / unused;
+        if (updates[i].channel != number || updates[i].code != code ||
             (isEvenlySpaced && updates[i].time != updates[0].time + update * plan.interval * 50))
             return -1;
     }

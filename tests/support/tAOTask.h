@@ -27,6 +27,11 @@ class tAOTask {
         u32 interval = 200;  // of 20 MHz
         u32 condition = 1;   // of interrupts
         bool isRegenerating = false, isOnboardOnly = false;
+        // Of the board. With a ring, the FIFO is a window of its memory.
+        u32 fifoSize = 8191, granularity = 1;  // samples
+        bool hasRing = false;
+        u32 resolution = 16;
+        u32 endlessCount = 0xFFFFFFFE;
     };
 
     tAOTask(const nKvBroker100::tGUID& device, const tPlan& plan);

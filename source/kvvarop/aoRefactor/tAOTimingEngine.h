@@ -51,7 +51,7 @@ struct tAOTimingFields {
 // An error stops the engine at interrupt level. So the command registers, the counts and the flags of a run
 // change only in atomic sequences.
 template <class Chip>
-class tAOTimingEngine : public iAOTiming {
+class tAOTimingEngine : public iAOTiming, private iAO_DACWriteSignal {
   protected:
     using tStatus2 = nKvDiag100::tStatus2;
 
@@ -160,6 +160,8 @@ class tAOTimingEngine : public iAOTiming {
     void configure(std::span<const tRegisterID> registers, tStatus2& status);
     void loadCounters(tStatus2& status);
     void fetchFirstSamples(tStatus2& status);
+    void fetchWithoutUpdate(tStatus2& status) final;
+    void awaitDACWrites(tStatus2& status) final;
     u64 countUpdates(tStatus2& status);
 
     bool onTerminalCount(tStatus2&);
@@ -219,7 +221,7 @@ void tAOTimingEngine<Chip>::initialize(tStatus2& status) {
         store(kFields.acknowledgeUpdate.id, acknowledge, status);
     set(kFields.bcSource, 1, status);
     chip_.setBoardOptions(status);
-    fifo_.setTimingContext(settings_, status);
+    fifo_.setTimingContext(settings_, *this, status);
     for (const tRegisterID id : Chip::kBoardOptions)
         chip_.getMap().flush(id, &status, true);
     store(kFields.jointStrobe, kEndConfiguration, status);
@@ -300,11 +302,11 @@ void tAOTimingEngine<Chip>::arm(tStatus2& status) {
         return;
     fifo_.clearAndPrime(status);
     atomically(status, [&] {
+        const u32 first = settings_.firstBufferUpdates, later = settings_.laterBufferUpdates;
+        counts_ = {first, later != 0 ? later : first, settings_.buffers};
         loadCounters(status);
         write(kFields.softwareGate, 0, status);
         write(kFields.acknowledgeTerminalCount, 1, status);  // that a stop has left standing
-        const u32 first = settings_.firstBufferUpdates, later = settings_.laterBufferUpdates;
-        counts_ = {first, later != 0 ? later : first, settings_.buffers};
         isTerminated_ = false;
         isCounting_ = true;
     });
@@ -323,8 +325,8 @@ void tAOTimingEngine<Chip>::loadCounters(tStatus2& status) {
     write(kFields.ucOption, 0, status);
     store(kFields.ucLoad, settings_.firstBufferUpdates - Chip::kFirstUCLoadOffset, status);
     write(kFields.uc.load, 1, status);
-    if (settings_.laterBufferUpdates != 0)
-        store(kFields.ucLoad, settings_.laterBufferUpdates - 1, status);
+    // Later buffers last one update more than the load register says, also where the first does not.
+    chip_.getMap().writeRegister(kFields.ucLoad, counts_.later - 1, &status);
 
     write(kFields.bc.load, 1, status);
 }
@@ -354,16 +356,27 @@ void tAOTimingEngine<Chip>::start(tStatus2& status) {
 template <class Chip>
 void tAOTimingEngine<Chip>::fetchFirstSamples(tStatus2& status) {
     fifo_.startHook(status);
+    fetchWithoutUpdate(status);
+    if (settings_.waitsForPendingWrites != 0)
+        awaitDACWrites(status);
+}
+
+template <class Chip>
+void tAOTimingEngine<Chip>::fetchWithoutUpdate(tStatus2& status) {
     atomically(status, [&] {
         write(kFields.notAnUpdate, 1, status);
         write(kFields.notAnUpdate, 0, status);
     });
+}
+
+template <class Chip>
+void tAOTimingEngine<Chip>::awaitDACWrites(tStatus2& status) {
     const auto hasArrived = [&] {
         bool isWriting = true;
         atomically(status, [&] { isWriting = isSet(kFields.isWritingDACs, status); });
         return !isWriting;
     };
-    if (settings_.waitsForPendingWrites != 0 && !pollUntil(hasArrived, 1, kSeconds, status))
+    if (!pollUntil(hasArrived, 1, kSeconds, status))
         raise(status, kStatusTimeout);
 }
 

@@ -53,6 +53,18 @@ void tBaseAO_FIFO::detachErrorHandler(tStatus2&) {
     errorHandler_ = nullptr;
 }
 
+void tBaseAO_FIFO::setTimingContext(const tAOTimingRecord& record, iAO_DACWriteSignal& dacWrite, tStatus2&) {
+    record_ = &record;
+    dacWrite_ = &dacWrite;
+}
+
+// Without samples for it the first update would show old codes, and all that came later would be one update
+// late, with no error to tell of it.
+void tBaseAO_FIFO::startHook(tStatus2& status) {
+    if (record_->takesSamplesFromFIFO != 0 && !holdsSamples(status))
+        raise(status, kStatusFIFOUnderflow);
+}
+
 // What is latched belongs to the run before.
 void tBaseAO_FIFO::enableErrorInterrupt(tStatus2& status) {
     acknowledgeErrors(status);

@@ -8,6 +8,14 @@
 
 namespace nSylP100 {
 
+// The part of the timing engine that moves samples from the FIFO to the DACs.
+class iAO_DACWriteSignal {
+  public:
+    virtual ~iAO_DACWriteSignal() = default;
+    virtual void fetchWithoutUpdate(nKvDiag100::tStatus2& status) = 0;
+    virtual void awaitDACWrites(nKvDiag100::tStatus2& status) = 0;  // -200474 when they do not end
+};
+
 // What the output FIFOs of all boards have in common: their interrupts, their DMA channel, and the steps
 // that the timing engine takes them through.
 class tBaseAO_FIFO : public iAO_FIFO {
@@ -29,11 +37,12 @@ class tBaseAO_FIFO : public iAO_FIFO {
     void detachErrorHandler(nKvDiag100::tStatus2& status) final;
 
     // ---- For the timing engine
-    virtual void setTimingContext(const tAOTimingRecord& record, nKvDiag100::tStatus2&) { record_ = &record; }
+    virtual void setTimingContext(const tAOTimingRecord& record, iAO_DACWriteSignal& dacWrite,
+                                  nKvDiag100::tStatus2& status);
     // Both under the engine's register group; the engine stores the shadows of its own registers afterwards.
     virtual void commitFIFO(nKvDiag100::tStatus2& status) = 0;
     virtual void commitChannels(nKvDiag100::tStatus2& status) = 0;
-    virtual void startHook(nKvDiag100::tStatus2&) {}              // before the first samples go to the DACs
+    void startHook(nKvDiag100::tStatus2& status);                 // before the first samples go to the DACs
     virtual void uncommitFIFO(nKvDiag100::tStatus2& status) = 0;  // with the route of its DMA requests
     void enableErrorInterrupt(nKvDiag100::tStatus2& status);
     void disableErrorInterrupt();  // at every level
@@ -41,7 +50,10 @@ class tBaseAO_FIFO : public iAO_FIFO {
   protected:
     tBaseAO_FIFO(tSources sources, nKvDiag100::tStatus2& status);
 
+    virtual bool holdsSamples(nKvDiag100::tStatus2& status) { return !isEmpty(status); }
+
     const tAOTimingRecord* record_ = nullptr;
+    iAO_DACWriteSignal* dacWrite_ = nullptr;
     u32 dmaChannel_ = kNoChannel;
 
   private:

@@ -1,6 +1,21 @@
 #include "kvvarop/cdio/tBaseCDIOSubsystem.h"
 
+#include "kvvarop/cdio/tCDIOFIFO.h"
+
 namespace nSylP100 {
+
+u32 iImmedDigWriteRedirector::write(u32 mask, u32 value, nKvDiag100::tStatus2& status) {
+    u32 levels = 0;
+    fifo_.clear(status);
+    read(nKvDigP100::kAllLines, levels, status);
+    levels = (levels & ~mask) | (value & mask);
+    std::array<u8, sizeof levels> sample{};
+    for (u32 byte = 0; byte < sample.size(); ++byte)
+        sample[byte] = static_cast<u8>(levels >> kBitsInSampleByte * byte);
+    const u32 written = fifo_.write(sample.data(), fifo_.getBytesPerSample(), status);
+    fifo_.strobe(status);
+    return written;
+}
 
 void tBaseCDIOSubsystem::createTaps(const nKvBroker100::tGUID& device, const tDeviceInfo& info,
                                     nKvDiag100::tStatus2& status) {

@@ -10,15 +10,21 @@ namespace nSylP100 {
 // Stands before the port for a task whose lines correlated I/O may take. All tasks on the port share it.
 class iImmedDigWriteRedirector : public nKvDigP100::iImmedDigPrim {
   public:
+    explicit iImmedDigWriteRedirector(tBaseCDOFIFO& fifo) : fifo_(fifo) {}
+
     void setTarget(nKvDigP100::iImmedDigPrim* port) { target_ = port; }
     u32 read(u32 mask, u32& value, nKvDiag100::tStatus2& status) override {
         return getTarget().read(mask, value, status);
     }
+    // Lines of correlated output show the last sample that has left the FIFO, so a write goes through that.
+    // It is for the time when no output runs.
+    u32 write(u32 mask, u32 value, nKvDiag100::tStatus2& status) override;
 
   protected:
     nKvDigP100::iImmedDigPrim& getTarget() const { return *target_; }
 
   private:
+    tBaseCDOFIFO& fifo_;
     std::atomic<nKvDigP100::iImmedDigPrim*> target_ = nullptr;
 };
 

@@ -160,9 +160,11 @@ class tCDOFIFO final : public tCDIOFIFO<tBaseCDOFIFO, Chip, kBits> {
         if (!kBits.isStrobeAPulse)
             return this->store(kBits.strobe, 1, status);
         const auto guard = this->lockGroupOf(kBits.strobe, status);
-        const u32 level = this->map_.getField(kBits.strobe, &status);
-        this->store(kBits.strobe, level == 0, status);
-        this->store(kBits.strobe, level, status);
+        nKvChip100::runAtomically(this->getBus(), status, [&] {
+            const u32 level = this->map_.getField(kBits.strobe, &status);
+            this->map_.writeField(kBits.strobe, level == 0, &status);
+            this->map_.writeField(kBits.strobe, level, &status);
+        });
     }
     void acknowledgeUnderflow(tStatus2& status) override {
         this->store(kBits.acknowledgeUnderflow, 1, status);

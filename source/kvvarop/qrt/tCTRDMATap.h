@@ -16,6 +16,7 @@ class tCTRDMATap final : public nKvQrtR100::iQRTCounterDMATap {
     void enable(u32 counter, u32 dmaChannel, u32 useSelector, nKvDiag100::tStatus2& status) override;
     void disable(u32 counter, nKvDiag100::tStatus2* status) override;
     bool isEnabled(u32 counter) const { return counter < isEnabled_.size() && isEnabled_[counter]; }
+    bool hasOutputRequestLine() const { return isEnabled(1); }
 
   private:
     nSylRLP100::tQRT_Sylvar& board_;

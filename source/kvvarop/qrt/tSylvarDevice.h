@@ -1,8 +1,11 @@
 #pragma once
 
 #include "kvvarop/ai/qrt/tAISubsystem.h"
+#include "kvvarop/aoRefactor/qrt/tSylvarAOSubsystem.h"
 #include "kvvarop/calibration/qrt/tCalSubsystem.h"
+#include "kvvarop/cdio/qrt/tQRTCDIOSubsystem.h"
 #include "kvvarop/qrt/tAnalogTriggerPrimitive.h"
+#include "kvvarop/qrt/tMemorySizes.h"
 #include "kvvarop/qrt/tSylvarPLLProgrammer.h"
 
 namespace nSylP100 {
@@ -11,10 +14,10 @@ namespace nSylP100 {
 // of the members. After an error in its construction it holds what stood before, for its destructor alone.
 class tSylvarDevice {
   public:
-    // `aiMemorySize`: the bytes behind the input FIFO of the second FPGA.
+    // `skipInitialWrite`: the board has been in use, and its outputs keep their voltages.
     tSylvarDevice(iDevice& node, const nSylRLP100::tBoardDescriptor& descriptor,
-                  const nKvBroker100::tGUID& deviceGUID, u32 aiMemorySize, bool isSimulated,
-                  nKvDiag100::tStatus2& status);
+                  const nKvBroker100::tGUID& deviceGUID, bool skipInitialWrite, tMemorySizes memory,
+                  const tDeviceInfo& info, nKvDiag100::tStatus2& status);
 
     const nSylRLP100::tBoardDescriptor* const descriptor;
     std::unique_ptr<tSylvarRegisterMaps> maps;
@@ -22,6 +25,8 @@ class tSylvarDevice {
     std::unique_ptr<tAnalogTriggerPrimitive> analogTrigger;  // null on a board without one
     std::unique_ptr<tCTRDMATap> counterDMATap;
     std::unique_ptr<tAISubsystem> ai;
+    std::unique_ptr<tSylvarAOSubsystem> ao;   // null on a board without outputs
+    std::unique_ptr<tQRTCDIOSubsystem> cdio;  // null on a board that cannot clock its lines
     std::unique_ptr<tSylvarPLLProgrammer> pll;
 };
 

@@ -23,6 +23,8 @@ tSylvarRegisterMaps::tSylvarRegisterMaps(iDevice& node, const tBoardDescriptor& 
         wiring.passThru1Polarity, *chip, kInterruptNumber, status);
     if (descriptor.cdioRecord != nullptr)
         cdio = tryMake<tCDIO>(&status.code, bus, window, &status);
+    if (cdio != nullptr && status.code >= 0)
+        cdioDispatcher = tryMake<tCDIOQRTDispatcher>(&status.code, *chipDispatcher, *cdio, status);
     if (descriptor.aoRecord != nullptr)
         highSpeedAO = tryMake<tMemMappedHSAO>(&status.code, bus, window, &status);
     if (descriptor.aiRecord->fifo->inputWindow != nullptr)

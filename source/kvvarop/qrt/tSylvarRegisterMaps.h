@@ -1,6 +1,7 @@
 #pragma once
 
 #include "kvbrokerp/broker.h"
+#include "kvvarop/qrt/tCDIOQRTDispatcher.h"
 #include "kvvarop/qrt/tPellumQRTDispatcher.h"
 #include "kvvarop/tDeviceWindows.h"
 #include "kvvarorlp/registers/tCDIO.h"
@@ -36,6 +37,7 @@ struct tSylvarRegisterMaps {
     std::unique_ptr<nSylRLP100::tPellumOutput> fpgaOutput;
 
     std::unique_ptr<nKvQrt200::tInterruptDispatcher> chipDispatcher;
+    std::unique_ptr<tCDIOQRTDispatcher> cdioDispatcher;    // null without correlated digital I/O
     std::unique_ptr<tPellumQRTDispatcher> fpgaDispatcher;  // null without the FPGA's FIFOs
 
   private:

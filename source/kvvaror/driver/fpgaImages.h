@@ -1,14 +1,12 @@
 #pragma once
 
 #include "kvrtp/drivers.h"
+#include "kvvarop/qrt/tMemorySizes.h"
 #include "kvvarorlp/boards/boardDescriptor.h"
 
 namespace nSylR100 {
 
-// The bytes of memory behind an older board's FIFOs.
-struct tMemorySizes {
-    u32 ai = 0, ao = 0;
-};
+using nSylP100::tMemorySizes;
 
 // What the model has, unless its FPGA measures something else.
 tMemorySizes getUsualMemorySizes(const nSylRLP100::tBoardDescriptor& descriptor);

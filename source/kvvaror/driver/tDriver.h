@@ -1,5 +1,6 @@
 #pragma once
 
+#include "kvqrtrp/dioPrimitives.h"
 #include "kvvarop/qrt/tSylvarDevice.h"
 #include "kvvaror/driver/fpgaImages.h"
 #include "kvvaror/driver/tBaseDriver.h"
@@ -21,6 +22,7 @@ class tDriver final : public tBaseDriver {
     struct tBoard {
         std::unique_ptr<nSylP100::tSylvarDevice> device;
         std::unique_ptr<nKvRoute210::iRoutableResource> chipRoutable, aiRoutable, aoRoutable, cdioRoutable;
+        nKvQrtR100::tDIOPrimitives lines;
     };
 
   private:
@@ -46,6 +48,7 @@ class tDriver final : public tBaseDriver {
 
     const nSylRLP100::tBoardDescriptor* descriptor_ = nullptr;  // null until initialize has found it
     tMemorySizes memory_;
+    bool wasCreatedBefore_ = false;  // only the first start puts the outputs at 0 V
     std::unique_ptr<tBoard> board_;
     std::unique_ptr<tDriverLoadFailureResourcePool> loadFailure_;
 };

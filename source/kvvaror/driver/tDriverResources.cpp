@@ -1,6 +1,10 @@
+#include "kvdigrp/digitalResources.h"
+#include "kvqrtrp/tQRTFrequencyOutput.h"
+#include "kvvaror/digital/cdioResources.h"
 #include "kvvaror/driver/commonResources.h"
 #include "kvvaror/driver/tDriver.h"
 #include "kvvaror/routables/qrtRoutables.h"
+#include "kvvaror/routables/tAORoutable.h"
 #include "kvvaror/routables/tRoutableAI.h"
 #include "kvvaror/routables/tRoutableRegistrar.h"
 
@@ -26,13 +30,33 @@ std::unique_ptr<iResourcePool> poolQRTCounter(tQRTObjects& board, u32, tStatus2&
         *device.maps->chip, *device.counterDMATap, *device.maps->chipDispatcher, kName, status);
 }
 
-using nKvQrtR100::kQRTCounter0Name, nKvQrtR100::kQRTCounter1Name;
+std::unique_ptr<iResourcePool> poolQRTFrequencyOutput(tQRTObjects& board, u32, tStatus2& status) {
+    return nKvQrtR100::createQRTFREQOUTResource(*board.device->maps->chip, status);
+}
+
+template <auto kController>
+std::unique_ptr<iResourcePool> poolQRTChassis(tQRTObjects& board, u32, tStatus2& status) {
+    return makePool((board.lines.*kController).get(), status);
+}
+
+std::unique_ptr<iResourcePool> poolQRTLines(tQRTObjects& board, u32, tStatus2& status) {
+    return tryMake<nKvDigR110::tCNDXImmedDigResource>(&status.code, board.lines.immedDigPrim.get(),
+                                                      board.device->maps->deviceGUID, status);
+}
+
+using nKvDigR100::kHWTimingControllerName, nKvDigR100::kSWTimingControllerName, nKvDigR100::kImmedDigPrimName;
+using nKvQrtR100::kQRTCounter0Name, nKvQrtR100::kQRTCounter1Name, nKvQrtR100::kQRTFREQOUTName;
+using nKvQrtR100::tDIOPrimitives;
 using nSylP100::tCalSubsystem;
 
 // clang-format off
 constexpr tResourceRow<tQRTObjects> kQRTResources[] = {
     {kQRTCounter0Name,         0, one, poolQRTCounter<kQRTCounter0Name>},
     {kQRTCounter1Name,         0, one, poolQRTCounter<kQRTCounter1Name>},
+    {kQRTFREQOUTName,          0, one, poolQRTFrequencyOutput},
+    {kHWTimingControllerName,  1, one, poolQRTChassis<&tDIOPrimitives::hwTimingController>},
+    {kSWTimingControllerName,  1, one, poolQRTChassis<&tDIOPrimitives::swTimingController>},
+    {kImmedDigPrimName,        0, one, poolQRTLines},
     {"AIRefVoltageController", 0, one, poolCalibration<&tCalSubsystem::aiController>},
     {"AORefVoltageController", 0, one, poolCalibration<&tCalSubsystem::aoController>},
 };
@@ -46,7 +70,9 @@ void createQRTRoutables(tQRTObjects& board, tStatus2& status) {
     else
         board.chipRoutable = tryMake<nKvQrtR100::tRoutableQRT>(&status.code, *maps.chip);
     board.aiRoutable = tryMake<tRoutableAI>(&status.code, *device.ai->engine);
-    if (device.descriptor->aoRecord == nullptr)
+    if (nSylP100::iAOTiming* const timing = device.ao != nullptr ? device.ao->getTiming(status) : nullptr)
+        board.aoRoutable = tryMake<tAORoutable>(&status.code, *timing);
+    else
         board.aoRoutable = tryMake<tDummyRoutable>(&status.code);
     if (maps.cdio != nullptr)
         board.cdioRoutable = tryMake<tRoutableQRTCDIO>(&status.code, *maps.cdio);
@@ -63,11 +89,16 @@ void tDriver::createBoard(tStatus2& status) {
     if (board_ == nullptr)
         return;
     board_->device = tryMake<nSylP100::tSylvarDevice>(&status.code, *node_, *descriptor_, deviceGUID_,
-                                                      memory_.ai, deviceInfo_.simulated != 0, status);
+                                                      wasCreatedBefore_, memory_, deviceInfo_, status);
     if (status.code < 0)
         return;
+    wasCreatedBefore_ = true;
+    board_->lines = nKvQrtR100::createDIOPrimitives(*board_->device->maps->chip, status);
     createQRTRoutables(*board_, status);
     createPools(kCommonResources<tBoard>, *board_, status);
+    if (board_->device->ao != nullptr)
+        createPools(kAOResources<tBoard>, *board_, status);
+    createPools(kCDIOResources<tBoard>, *board_, status);
     createPools(kQRTResources, *board_, status);
 }
 

@@ -1,5 +1,7 @@
 #include "kvvaror/routables/qrtRoutables.h"
 
+#include "kvchipp/runAtomically.h"
+
 namespace nSylR100 {
 
 using nKvDiag100::tStatus2;
@@ -9,8 +11,10 @@ namespace {
 constexpr u32 kPFI7IsOutput = nKvChip100::tCompositeID::make(nKvQrt200::kPFIDirection, 8);
 }
 
+// The FIFOs change the same register, also at interrupt level.
 void tRoutableQRTCDIO::setRoutingAttribute(u32 id, u32 value, tStatus2& status) {
-    map_.writeFieldLocked(id, value, &status);
+    const nKvChip100::tGroupGuard control(map_, nSylRLP100::nQRT::kCDIOControlGroup, &status);
+    nKvChip100::runAtomically(map_.getBus(), status, [&] { map_.writeFieldById(id, value, &status); });
 }
 
 void tRoutableQRTCDIO::setRoutingAttributes(const std::vector<tSettingPair>& pairs, tStatus2& status) {

@@ -10,8 +10,6 @@ namespace {
 using nSimulation::tLines;
 using nSylR100::tAITask;
 
-constexpr const char* kModels[] = {"PCI-R740", "PCI-R741", "PXI-R745", "PCI-R750", "PCI-R752",
-                                   "PXI-R753", "PCI-R762", "PXI-R763", "PCI-R773"};
 constexpr const char* kVariants[] = {"PCI-R740", "PCI-R745", "PCI-R763", "PCI-R773"};
 
 struct tBufferedRun : testing::TestWithParam<std::tuple<const char*, tTransfer>> {

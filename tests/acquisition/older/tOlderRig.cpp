@@ -82,6 +82,16 @@ std::unique_ptr<nSylR100::tAITask> tOlderRig::makeTask(nSylR100::tAITask::tWay w
     return task;
 }
 
+std::unique_ptr<nSylR100::tAOTask> tOlderRig::makeOutput(nSylR100::tAOTask::tPlan plan, u32 fifoSize) const {
+    const nSylRLP100::tAOCapabilityRecord& outputs = *descriptor.aoRecord;
+    plan.fifoSize = fifoSize;
+    plan.granularity = outputs.transferGranularity;
+    plan.hasRing = outputs.outputWindow != nullptr;
+    plan.resolution = outputs.resolution;
+    plan.endlessCount = outputs.countsPerBuffer - 1;
+    return std::make_unique<nSylR100::tAOTask>(device.getGUID(), plan);
+}
+
 i32 tOlderRig::control(u32 code, nKvRt100::iControlParameterBlock* in,
                        nKvRt100::iControlParameterBlock* out) {
     nKvRt120::tDriverProxy(device.getGUID(), status).control(code, in, out, status);
@@ -107,8 +117,8 @@ i32 tOlderRig::runInitializer() {
     return takeCode();
 }
 
-nKvRt100::iResourcePool* tOlderRig::findPool(std::string_view name) {
-    const nKvRt100::tGeneralIdentifier identifier(device.getGUID(), name, 0);
+nKvRt100::iResourcePool* tOlderRig::findPool(std::string_view name, u32 number) {
+    const nKvRt100::tGeneralIdentifier identifier(device.getGUID(), name, number);
     nKvRt100::tResourcePool* const root = nKvRt100::tResourcePool::instance(status);
     nKvRt100::iResourcePool* const pool = root->reserveResource(identifier, nullptr, status);
     if (pool != nullptr)

@@ -10,12 +10,17 @@
 #include "kvrtp/resourcePools.h"
 #include "support/loadedModule.h"
 #include "support/tAITask.h"
+#include "support/tAOTask.h"
 #include "support/tAcquisition.h"
 #include "support/times.h"
 
 namespace nAcquisition {
 
 using nKvHostSim::tRegisterAccess;
+
+// One of each.
+inline constexpr const char* kModels[] = {"PCI-R740", "PCI-R741", "PXI-R745", "PCI-R750", "PCI-R752",
+                                          "PXI-R753", "PCI-R762", "PXI-R763", "PCI-R773"};
 
 // A board that has started cold, in virtual time. At the end nothing may be left of what ran on it, and the
 // board has known every access.
@@ -39,6 +44,8 @@ class tOlderRig {
 
     // A task of hand-made blocks on this device, at 20,000 scans a second.
     std::unique_ptr<nSylR100::tAITask> makeTask(nSylR100::tAITask::tWay way, u32 channels, u32 scans) const;
+    // An output of such blocks. Of a ring it takes a window as large as the other boards' FIFO.
+    std::unique_ptr<nSylR100::tAOTask> makeOutput(nSylR100::tAOTask::tPlan plan, u32 fifoSize = 2048) const;
 
     i32 control(u32 code, nKvRt100::iControlParameterBlock* in = nullptr,
                 nKvRt100::iControlParameterBlock* out = nullptr);
@@ -49,8 +56,8 @@ class tOlderRig {
 
     // The primitive of a pool, for as long as the driver keeps it.
     template <class Primitive>
-    Primitive* find(std::string_view name) {
-        return dynamic_cast<nKvRt120::iTypeSafeResource<Primitive*>&>(*findPool(name)).resource;
+    Primitive* find(std::string_view name, u32 number = 0) {
+        return dynamic_cast<nKvRt120::iTypeSafeResource<Primitive*>&>(*findPool(name, number)).resource;
     }
     // The stores to one offset, or one address of the chip, since the log was last taken.
     std::vector<tRegisterAccess> takeStores(u32 offset);
@@ -66,7 +73,7 @@ class tOlderRig {
     u64 next = 0;  // the scan that a read is to find
 
   private:
-    nKvRt100::iResourcePool* findPool(std::string_view name);
+    nKvRt100::iResourcePool* findPool(std::string_view name, u32 number = 0);
 
     tRequest request_;
 };

@@ -130,13 +130,6 @@ void tTarselAORefactorFIFO::commitChannels(tStatus2& status) {
         map_.setField(kAOChannelPosition + channels[place], place, &status);
 }
 
-// Without samples for it the first update would show old codes, and all that came later would be one update
-// late, with no error to tell of it.
-void tTarselAORefactorFIFO::startHook(tStatus2& status) {
-    if (record_->takesSamplesFromFIFO != 0 && isEmpty(status))
-        raise(status, kStatusFIFOUnderflow);
-}
-
 void tTarselAORefactorFIFO::uncommitFIFO(tStatus2& status) {
     if (isRouted_)
         routeRequests(kNoChannel, status);

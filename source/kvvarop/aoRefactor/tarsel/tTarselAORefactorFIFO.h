@@ -27,7 +27,6 @@ class tTarselAORefactorFIFO final : public tBaseAO_FIFO {
 
     void commitFIFO(nKvDiag100::tStatus2& status) override;
     void commitChannels(nKvDiag100::tStatus2& status) override;
-    void startHook(nKvDiag100::tStatus2& status) override;
     void uncommitFIFO(nKvDiag100::tStatus2& status) override;
 
   private:

@@ -70,30 +70,14 @@ class tTarselCDIODispatcher final : public iCDIODispatcher {
     tTarselInterruptDispatcher& dispatcher_;
 };
 
-// Lines of correlated output show the last sample that has left the FIFO, so a write goes through that. It is
-// for the time when no output runs.
+// The ASIC's port knows the correlated modes itself.
 class tTarselImmedDigWriteRedirector final : public iImmedDigWriteRedirector {
   public:
-    explicit tTarselImmedDigWriteRedirector(tBaseCDOFIFO& fifo) : fifo_(fifo) {}
+    using iImmedDigWriteRedirector::iImmedDigWriteRedirector;
 
-    u32 write(u32 mask, u32 value, tStatus2& status) override {
-        u32 levels = 0;
-        fifo_.clear(status);
-        read(nKvDigP100::kAllLines, levels, status);
-        levels = (levels & ~mask) | (value & mask);
-        std::array<u8, sizeof levels> sample{};
-        for (u32 byte = 0; byte < sample.size(); ++byte)
-            sample[byte] = static_cast<u8>(levels >> kBitsInSampleByte * byte);
-        const u32 written = fifo_.write(sample.data(), fifo_.getBytesPerSample(), status);
-        fifo_.strobe(status);
-        return written;
-    }
     void configureLines(u32 mask, u32 mode, tStatus2& status) override {
         getTarget().configureLines(mask, mode, status);
     }
-
-  private:
-    tBaseCDOFIFO& fifo_;
 };
 
 }  // namespace

@@ -1,0 +1,88 @@
+#include "kvvarop/aoRefactor/qrt/tHSAODoubleWideFIFO.h"
+
+#include "kvvarop/enumTranslators.h"
+
+namespace nSylP100 {
+
+using namespace nKvQrt200;
+using namespace nSylRLP100::nQRT;
+using nKvChip100::runAtomically;
+using nKvChip100::tGroupGuard;
+
+tHSAODoubleWideFIFO::tHSAODoubleWideFIFO(const nSylRLP100::tAOCapabilityRecord& outputs,
+                                         const tSylvarRegisterMaps& maps, tStatus2& status)
+    : tQRT_AO_FIFO(outputs, maps, sourceOf(*maps.chipDispatcher, kAOFIFO), status) {}
+
+// The data register is none of those behind the ports, so this takes no lock.
+u32 tHSAODoubleWideFIFO::write(const u16* samples, u32 bytes, tStatus2& status) {
+    tMemMappedHSAO& block = *maps_.highSpeedAO;
+    if (status.code < 0 || !block.getAddressSpace().isMapped(&status))
+        return 0;
+    const std::uintptr_t data =
+        block.getAddressSpace().base + kHSAORegisters[static_cast<u32>(kHSAOFIFOData)].offset;
+    u32 count = bytes / u32{sizeof(u16)};
+    if (paddedScan_) {
+        const u32 scan = *paddedScan_;
+        count = scan != 0 ? count - count % scan : 0;
+        for (u32 done = 0; done < count; done += scan)
+            storeWords(data, samples + done, scan);
+    } else {
+        storeSamples(data, samples, count);
+    }
+    block.synchronize(&status);
+    return count * u32{sizeof(u16)};
+}
+
+bool tHSAODoubleWideFIFO::hasSamplesLeft(tStatus2& status) {
+    return maps_.chip->getField(kAOFIFORepeats, &status) == 0 && !isEmpty(status);
+}
+
+void tHSAODoubleWideFIFO::clear(tStatus2& status) {
+    const tGroupGuard ports(*maps_.highSpeedAO, kHSAOPortGroup, &status);
+    runAtomically(maps_.chip->getBus(), status, [&] { empty(status); });
+}
+
+void tHSAODoubleWideFIFO::empty(tStatus2& status) {
+    constexpr u32 kEmptySamplePath = 6;
+    tMemMappedHSAO& block = *maps_.highSpeedAO;
+    maps_.chip->writeField(kClearAOFIFO, 1, &status);
+    block.writeRegister(kHSAOFIFOClear, kEmptySamplePath, &status, true);
+    block.writeDirect(kHSAOAddressPort, 0, &status);
+    block.synchronize(&status);
+}
+
+// A fetch of zeros takes the block back to the first entry of its list, wherever the last run has left it.
+void tHSAODoubleWideFIFO::clearAndPrime(tStatus2& status) {
+    tMemMappedHSAO& block = *maps_.highSpeedAO;
+    {
+        const tGroupGuard ports(block, kHSAOPortGroup, &status);
+        runAtomically(maps_.chip->getBus(), status, [&] {
+            beginSamples();
+            empty(status);
+            for (u32 word = 0; word < channelCount_; ++word)
+                block.writeDirect(kHSAOFIFOData, 0, &status);
+            block.synchronize(&status);
+            dacWrite_->fetchWithoutUpdate(status);
+        });
+    }
+    dacWrite_->awaitDACWrites(status);
+    clear(status);
+}
+
+// ---- For the timing engine
+
+void tHSAODoubleWideFIFO::commitFIFO(tStatus2& status) {
+    maps_.chip->setField(kAOFIFORequest, nTranslators::kAOFIFOMode(record_->requestCondition, status),
+                         &status);
+    maps_.chip->setField(kAOFIFORepeats, record_->regeneratesFromFIFO, &status);
+    routeRequests(status);
+}
+
+void tHSAODoubleWideFIFO::commitChannels(tStatus2& status) {
+    paddedScan_.reset();
+    if (record_->padsOddScans != 0)
+        paddedScan_ = static_cast<u32>(record_->channels.size());
+    listChannels(paddedScan_.has_value(), status);
+}
+
+}  // namespace nSylP100
