@@ -4,10 +4,15 @@
 #include "kvvarox/accessories/tChildAccessoriesPhysicalChannelMapper.h"
 #include "kvvarox/ai/tAIDeviceExpert.h"
 #include "kvvarox/ai/tAISampleLevelTimingExpert.h"
+#include "kvvarox/cdio/streamBuilders.h"
+#include "kvvarox/cdio/tCDIOChannelExpert.h"
+#include "kvvarox/cdio/tCDIODeviceExpert.h"
 #include "kvvarox/channels/tPhysicalChannelSupplier.h"
 #include "kvvarox/channels/tScalingChannelExpert.h"
 #include "kvvarox/retrievers/storedRetrievers.h"
 #include "kvvarox/routes/sampleOutputRouteExperts.h"
+#include "kvvarox/tarsel/ctr/frequencyOutputExperts.h"
+#include "kvvarox/tarsel/tTarselLineFilterExpert.h"
 #include "kvvarox/timing/tTimingExpert.h"
 #include "kvvarox/timing/tWaitForNextSampleClockExpert.h"
 #include "kvvarox/triggers/chipAnalogTriggerSubExperts.h"
@@ -45,15 +50,25 @@ tClassRows registerExpertClasses() {
         KV_CLASS(nSylX100::tDummyAICalibrationDataRetriever),
         KV_ABSTRACT_CLASS(nSylX100::iAOCalibrationDataRetriever),
         KV_CLASS(nSylX100::tDummyAOCalibrationDataRetriever),
+        KV_CLASS(nSylX100::tCDIOChannelExpert),
+        KV_CLASS(nSylX100::tCDIODeviceExpert),
+        KV_CLASS(nSylX100::tCDIOInputStreamSettingsBuilder),
+        KV_CLASS(nSylX100::tCDIOOutputStreamSettingsBuilder),
+        KV_CLASS(nSylX100::tVaroDigDeviceExpert),
+        KV_CLASS(nSylX100::tNonTristatingDigChannelExpert),
+        KV_CLASS(nSylX100::tNonTristatingDigDeviceExpert),
         KV_ABSTRACT_CLASS(nSylX100::iAnalogTriggerCalibrationDataRetriever),
         KV_ABSTRACT_CLASS(nSylX100::iCapsProvider),
         KV_ABSTRACT_CLASS(nSylX100::iChipAnalogTriggerSubExpert),
         KV_ABSTRACT_CLASS(nSylX100::iRouteSpecifierStrategy),
         KV_ABSTRACT_CLASS(nSylX100::iRouteSpecifierStrategyParamBlock),
         KV_CLASS(nSylX100::tTarselSampleOutputRouteExpert),
+        KV_CLASS(nSylX100::tTarselFREQOUTDeviceExpert),
+        KV_CLASS(nSylX100::tTarselFREQOUTTimingExpert),
         KV_CLASS(nSylX100::tTarselSylvarAICalibrationDataRetriever),
         KV_CLASS(nSylX100::tTarselSylvarAOCalibrationDataRetriever),
         KV_CLASS(nSylX100::tTarselAnalogTriggerSubExpert),
+        KV_CLASS(nSylX100::tTarselLineFilterExpert),
         KV_CLASS(nSylX100::tQRTSampleOutputRouteExpert),
         KV_CLASS(nSylX100::tR753_R763AnalogTriggerCalibrationDataRetriever),
         KV_CLASS(nSylX100::tQRTAnalogTriggerSubExpert),

@@ -6,6 +6,7 @@
 #include "kvbufp/registerClasses.h"
 #include "kvdiagp/registerClasses.h"
 #include "kvdigrp/registerClasses.h"
+#include "kvdigxp/registerClasses.h"
 #include "kvhostp/win32.h"
 #include "kvroute2p/registerClasses.h"
 #include "kvrtp/registerClasses.h"
@@ -25,6 +26,7 @@ const tModuleImage& getModuleImage() {
                 nKvRoute210::registerClasses();
                 nKvBufR100::registerClasses();
                 nKvDigR100::registerClasses();
+                nKvDigX100::registerClasses();
                 objects.emplace();
             },
         .destroy = [] { objects.reset(); },

@@ -64,7 +64,7 @@ class tTaskRig {
     std::vector<u32> getReportItems() const;  // the numbers of the status's items, in order
     std::string describe() const;             // the status, as the task tells it
 
-    const nKvHostSim::tVirtualTime time;
+    nKvHostSim::tVirtualTime time;
     tStatus2 status;
     nAcquisition::tSimulatedDevice device;
     nSimulation::tBoard& board = device.getBoard();

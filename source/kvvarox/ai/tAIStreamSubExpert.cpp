@@ -1,9 +1,9 @@
 #include "kvvarox/ai/tAIStreamSubExpert.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "kvvarop/ai/tBaseAIDeviceFIFO.h"
+#include "kvvarox/hostTime.h"
 #include "kvvarox/waitModes.h"
 
 namespace nSylX100 {
@@ -64,16 +64,6 @@ i32 getClockWaitMode(i32 waitMode) {
            : waitMode == kWaitYield ? kYielding
            : waitMode == kWaitSleep ? kSleeping
                                     : kByInterrupt;
-}
-
-// Seconds with 64 bits of fraction; what is too long for them becomes the longest time.
-tHostTimeAbsolute toHostTime(f64 seconds) {
-    constexpr int kFractionBits = 64, kWordBits = 32;
-    const i64 whole = nSylRLP100::clampToInteger<i64>(seconds);
-    const u64 fraction =
-        nSylRLP100::clampToInteger<u64>(std::ldexp(seconds - static_cast<f64>(whole), kFractionBits));
-    return {{static_cast<u32>(fraction), static_cast<u32>(fraction >> kWordBits), static_cast<u32>(whole),
-             static_cast<u32>(whole >> kWordBits)}};
 }
 
 // An on-demand record has more scans than the one that is wanted: a converter that lags gives stale ones

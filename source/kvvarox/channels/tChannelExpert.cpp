@@ -56,13 +56,19 @@ void tChannelExpert::exportChannelAttributes(iObjectWriter& writer, tStatus2& st
 }
 
 void tChannelExpert::addChannelToStatus(tStatus2& status) const {
+    const auto* report = castTo<nKvDiag100::tStatus2Description>(status.getDescription());
+    if (report == nullptr || !report->hasReportItem(kItemDevice))
+        insistOnChannelInStatus(status);
+}
+
+void tChannelExpert::insistOnChannelInStatus(tStatus2& status) const {
     if (status.code >= 0)
         return;
     if (status.getDescription() == nullptr)
         return status.setDescription(tReport().channel(name_));
 
     auto* report = castTo<nKvDiag100::tStatus2Description>(status.getDescription());
-    if (report == nullptr || report->hasReportItem(kItemChannel) || report->hasReportItem(kItemDevice))
+    if (report == nullptr || report->hasReportItem(kItemChannel))
         return;
     nKvDiag100::runDropped([&](tStatus2& building) {
         report->addNewLine(building);

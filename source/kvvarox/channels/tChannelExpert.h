@@ -32,6 +32,8 @@ class tChannelExpert : public iChannelExpert {
 
     // Makes an error name this channel, unless it names a channel or a device already.
     void addChannelToStatus(tStatus2& status) const;
+    // The same, also where it names a device.
+    void insistOnChannelInStatus(tStatus2& status) const;
 
   protected:
     virtual tObject* queryOwnInterface(const nKvBroker100::tClass& interfaceClass, tStatus2& status) = 0;

@@ -1,0 +1,129 @@
+#pragma once
+
+#include "kvbufp/dmaExperts.h"
+#include "kvbufp/streamSettings.h"
+#include "kvvaror/settings/cdioSettings.h"
+#include "kvvarox/cdio/tCDIODeviceCapabilities.h"
+#include "kvvarox/cdio/tCDIOLineTree.h"
+#include "kvvarox/tSettingsManager.h"
+
+// The stream of a timed digital task: between the port's FIFO and a buffer by DMA or by interrupts, or
+// between the FIFO and the application itself. Only the blocks of one path are filed.
+namespace nSylX100 {
+
+// clang-format off
+struct tCDIParts {
+    using tFIFO         = nSylR100::tCDIFIFOSettings;
+    using tDMATap       = nSylR100::tCDIDMATapSettings;
+    using tInterruptTap = nSylR100::tCDIInterruptTapSettings;
+    using tImmediateTap = nSylR100::tCDIImmediateTapSettings;
+    using tStream       = nKvBufR100::tBufferInputStreamUserModeSettings;
+    using tBuffer       = nKvBufR100::tBufferInputStreamKernelModeSettings;
+    using tDMAExpert    = nKvBufX100::iInputDMADataTransferExpert;
+    static constexpr tDigChannelType kDirection = kDigChannelInput;
+};
+struct tCDOParts {
+    using tFIFO         = nSylR100::tCDOFIFOSettings;
+    using tDMATap       = nSylR100::tCDODMATapSettings;
+    using tInterruptTap = nSylR100::tCDOInterruptTapSettings;
+    using tImmediateTap = nSylR100::tCDOImmediateTapSettings;
+    using tStream       = nKvBufR100::tBufferOutputStreamUserModeSettings;
+    using tBuffer       = nKvBufR100::tBufferOutputStreamKernelModeSettings;
+    using tDMAExpert    = nKvBufX100::iOutputDMADataTransferExpert;
+    static constexpr tDigChannelType kDirection = kDigChannelOutput;
+};
+// clang-format on
+
+// What both directions do alike. Every compile writes all fields that any compile writes.
+template <class Parts>
+class tCDIOStreamSettingsBuilder : public nKvDigX100::iDigStreamBuilder,
+                                   public nKvExpert200::iControlProviderExpert {
+  public:
+    void initialize(iTaskFacade* task, nKvDigX100::iDigControlProviderExpert& controlProvider,
+                    tDigDeviceCapabilities& capabilities, tLineTree& lineTree,
+                    nKvDigX100::tChannelGroup& channelGroup, tStatus2& status) override;
+    void compile(tStatus2& status) final;
+    void removeSubdevice(tSubdeviceNode&, tStatus2&) final {}  // there is one correlated port
+    void removeSettings(tStatus2& status) override;
+    void addTerminals(nKvDigX100::tTerminalAdder& collector, u32& provided, tStatus2& status) override;
+
+  protected:
+    virtual std::unique_ptr<typename Parts::tDMAExpert> createDMAExpert(tStatus2& status) = 0;
+    // The direction's own part of each path, between the common fields and the filing.
+    virtual void completeDMAPath(nKvBufD100::tDMAConfigParamBlock& configuration, tStatus2& status) = 0;
+    virtual void completeInterruptPath(tStatus2& status) = 0;
+    virtual void completeImmediatePath() = 0;
+    virtual void publish(u32 streamID, tStatus2& status) = 0;
+
+    const tCDIOStream& getPlan() const { return node_->stream; }
+    const tCDIOTransfer& getTransfer() const { return node_->transfers[Parts::kDirection]; }
+
+    const tCDIODeviceCapabilities* board_ = nullptr;
+    tLineTree* lineTree_ = nullptr;
+    nKvDigX100::tChannelGroup* channelGroup_ = nullptr;
+
+    tSettingsManager<typename Parts::tFIFO> fifo_;
+    tSettingsManager<typename Parts::tDMATap> dmaTap_;
+    std::unique_ptr<typename Parts::tDMAExpert> dma_;
+    tSettingsManager<typename Parts::tInterruptTap> interruptTap_;
+    tSettingsManager<typename Parts::tStream> stream_;
+    tSettingsManager<typename Parts::tBuffer> buffer_;
+    tSettingsManager<typename Parts::tImmediateTap> immediateTap_;
+
+  private:
+    void keepOnly(const tSettingsManagerBase* tap, tStatus2& status);
+    u32 compileDMAPath(tStatus2& status);
+    u32 compileInterruptPath(tStatus2& status);
+    u32 compileImmediatePath(tStatus2& status);
+
+    nKvDigX100::iDigControlProviderExpert* controlProvider_ = nullptr;
+    const tCDIODeviceNode* node_ = nullptr;
+    std::unique_ptr<nKvScale200::iStreamFlavor> bufferedFlavor_, immediateFlavor_;
+    nKvScale200::tTerminal terminal_;  // the DMA expert has its own
+};
+
+extern template class tCDIOStreamSettingsBuilder<tCDIParts>;
+extern template class tCDIOStreamSettingsBuilder<tCDOParts>;
+
+class tCDIOInputStreamSettingsBuilder final : public tCDIOStreamSettingsBuilder<tCDIParts> {
+  public:
+    void addCommitControlOperations(tAdder& adder, tStatus2& status) override;
+    void addStartControlOperations(tAdder& adder, tStatus2& status) override;
+    void addStopControlOperations(tAdder& adder, tStatus2& status) override;
+    void addUncommitControlOperations(tAdder& adder, tStatus2& status) override;
+
+  private:
+    std::unique_ptr<tCDIParts::tDMAExpert> createDMAExpert(tStatus2& status) override;
+    void completeDMAPath(nKvBufD100::tDMAConfigParamBlock& configuration, tStatus2& status) override;
+    void completeInterruptPath(tStatus2& status) override;
+    void completeImmediatePath() override;
+    void publish(u32 streamID, tStatus2& status) override;
+};
+
+// Also files the stream through which the lines are read back.
+class tCDIOOutputStreamSettingsBuilder final : public tCDIOStreamSettingsBuilder<tCDOParts> {
+  public:
+    void initialize(iTaskFacade* task, nKvDigX100::iDigControlProviderExpert& controlProvider,
+                    tDigDeviceCapabilities& capabilities, tLineTree& lineTree,
+                    nKvDigX100::tChannelGroup& channelGroup, tStatus2& status) override;
+    void removeSettings(tStatus2& status) override;
+    void addTerminals(nKvDigX100::tTerminalAdder& collector, u32& provided, tStatus2& status) override;
+
+    void addCommitControlOperations(tAdder& adder, tStatus2& status) override;
+    void addStartControlOperations(tAdder& adder, tStatus2& status) override;
+    void addStopControlOperations(tAdder& adder, tStatus2& status) override;
+    void addUncommitControlOperations(tAdder& adder, tStatus2& status) override;
+
+  private:
+    std::unique_ptr<tCDOParts::tDMAExpert> createDMAExpert(tStatus2& status) override;
+    void completeDMAPath(nKvBufD100::tDMAConfigParamBlock& configuration, tStatus2& status) override;
+    void completeInterruptPath(tStatus2& status) override;
+    void completeImmediatePath() override;
+    void publish(u32 streamID, tStatus2& status) override;
+    // A continuous output that repeats out of the FIFO alone; -200656 where the board cannot.
+    bool isResident(tStatus2& status) const;
+
+    nKvDigX100::tOnDemandInput readBack_;
+};
+
+}  // namespace nSylX100
