@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include "kvroute2p/routing.h"
 #include "kvvarorlp/registers/tTarsel.h"
 #include "kvvarorlp/registers/tTarselSylvar.h"
@@ -29,7 +31,7 @@ class tTarselRoutable : public iTarselRoutable {
     bool isHeldBack(u32 id) const;
 
     nSylRLP100::nTarsel::tTarsel& map_;
-    bool areOutputsHeldBack_ = true;
+    std::atomic<bool> areOutputsHeldBack_ = true;
 };
 
 // Boards with the 37-pin connector have PFI lines that only put out, and a board register that drives them.

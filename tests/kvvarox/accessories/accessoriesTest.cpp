@@ -60,7 +60,9 @@ struct tAccessoryRig : tDigitizerRig, iDeviceExpert, iCapsProvider {
 
     const tBoardDescriptor* getBoardDescriptor() const override { return &board; }
     tObject* queryExpertInterface(const nKvBroker100::tClass&, tStatus2&) override {
-        return hasCaps ? this : nullptr;
+        if (!hasCaps)
+            return nullptr;
+        return this;
     }
     iChannelExpert* createChannel(const tName& name, const tPhysicalChannelConfigurationItr& level,
                                   tStatus2& s) override {
