@@ -334,7 +334,7 @@ u32 tStreamBuffer::put(const u8* data, u32 bytes) {
 
 bool tStreamBuffer::isRecordOpen() {
     const std::lock_guard lock(mutex_);
-    return phase_ == kRunning && total_ != 0 && (run_.isRecordAtEnd || written_ < total_);
+    return phase_ == kRunning && (total_ == 0 || run_.isRecordAtEnd || written_ < total_);
 }
 
 void tStreamBuffer::complete() {

@@ -70,7 +70,7 @@ class tStreamBuffer final : public iBufferWriteable, public iBufferReadable<u8>,
     void setChannel(iDMAChannel* channel);  // to be polled after a write, or a read that made missing room
     u32 getRoomFor(u32 bytes);              // `bytes` or what there is
     u32 put(const u8* data, u32 bytes);     // takes no more than there is room for
-    bool isRecordOpen();                    // a finite run that more samples belong to
+    bool isRecordOpen();                    // a run that more samples belong to
     void complete();                        // the end is clean from now on, and takes effect with
     void finishCompletion();
     void setLossWatcher(iLossWatcher* watcher, nKvDiag100::tStatus2& status);

@@ -413,11 +413,8 @@ void tStressedBoard::checkRecord(tSurroundings& surroundings, i32 stopCode) {
     }
     if (request_.referenceTrigger)  // the samples tell no more than its last bits
         first_ += (converted - first_ - delivered_ + getPeriod() / 2) & ~(getPeriod() - 1);
-    // A scan that was under way at a stop may be lost, and what found no place in the buffer. Only
-    // of a finite record does DMA's reader fetch what has not filled a block of the FPGA.
-    const bool leavesBlock = request_.scans == 0 && request_.transfer == tTransfer::kDMA;
-    if (isComplete() || request_.bufferScans == 0) {
-        EXPECT_GE(first_ + delivered_ + !isComplete() + (leavesBlock ? getScansInBlock() : 0), converted);
+    if (isComplete() || request_.bufferScans == 0) {  // else a stop may find the buffer full
+        EXPECT_EQ(first_ + delivered_, converted);
     }
     EXPECT_LE(first_ + delivered_, converted);
 

@@ -93,6 +93,18 @@ TEST(LostSamples, AStopBeforeTheInterruptKeepsWhatCameBeforeAndTellsTheLoss) {
     EXPECT_EQ(run.task.takeCode(), kOverran);
 }
 
+TEST(LostSamples, AnOverrunSparesWhatTheLastReadLeftInTheFIFO) {
+    tRun run(tModel::kR754, tAITask::kByReading, 4, 0, 2000);
+    run.start();
+    tThreadUtility::sleep(100);
+    EXPECT_EQ(run.task.readRamp(10), 10u);
+    run.device.simulated.board->force(nSimulation::tFault::kAIOverrun);
+    tThreadUtility::sleep(100);
+    EXPECT_EQ(run.task.readRamp(500), 500u);
+    EXPECT_EQ(run.task.readRamp(1000), 490u);
+    EXPECT_EQ(run.task.takeCode(), kOverran);
+}
+
 TEST(UnbufferedTask, DeliversAScanWholeThatATimeOutHasCut) {
     tRun run(tModel::kR784, tAITask::kByReading, 3, 0, 2'000'000);
     run.task.engine.siLoadA = 2;

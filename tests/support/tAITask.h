@@ -131,7 +131,7 @@ class tAITask {
         dmaTap.fifoSupervisorID = interruptTap.fifoSupervisorID = kFIFO;
         dmaTap.dmaChannelSupervisorID = kChannel;
         dmaTap.transferCoordinatorSupervisorID = kCoordinator;
-        dmaTap.readsRemainder = scans != 0;
+        dmaTap.readsRemainder = 1;
         interruptTap.bufferSupervisorID = kBuffer;
     }
 

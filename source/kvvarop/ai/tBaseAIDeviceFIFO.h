@@ -87,6 +87,8 @@ class tBaseAIDeviceFIFO {
     virtual u32 countReady(nKvDiag100::tStatus2& status) {
         return isHalfFull(status) ? getCapacity() / 2 : 1;
     }
+    // Those that wait for others to fill a word; to be trusted when a later look finds no word.
+    virtual u32 countSingleSamples(nKvDiag100::tStatus2& status) { return isEmpty(status, true) ? 0 : 1; }
 
     u32 getSize() const { return geometry_.size; }
     // These count samples.

@@ -26,6 +26,7 @@ tBaseAIImmediateTap::tBaseAIImmediateTap(const nKvBroker100::tGUID& device,
     : device_(device),
       frontEnd_(frontEnd),
       path_(path),
+      converter_(converter),
       engine_(engine),
       fifo_(fifo),
       scanCountOffset_(record.converter->parameters->scanCountOffset),
@@ -40,11 +41,13 @@ void tBaseAIImmediateTap::onAttach(tStatus2& status) {
     engine_.addLastConvertObserver(*this, status);
     buildScanTable(status);
     prepareSkipping(status);
+    fifo_.settings.isOneSamplePerWord = getRepeatedRecord() % 2 != 0;  // where the FIFO can
     setWaiter(createWaiter(settings.waiterMode, device_, engine_, deadline_, status));
 }
 
 void tBaseAIImmediateTap::onDetach(tStatus2&) {
     setWaiter(nullptr);
+    fifo_.settings.isOneSamplePerWord = false;
     engine_.removeLastConvertObserver(*this);
 }
 
@@ -57,9 +60,9 @@ void tBaseAIImmediateTap::onArm(tStatus2&) {
     isCancelled_ = false;
     hasRecordEnded_ = false;
     scanIndex_ = 0;
-    samplesTaken_ = keptCount_ = takenSinceLook_ = 0;
+    samplesTaken_ = keptCount_ = leftAtLook_ = takenSinceLook_ = 0;
     isFirstScan_ = true;
-    isScanStarted_ = isComplete_ = false;
+    isScanStarted_ = isComplete_ = isNextInDoubt_ = false;
     scansRead_ = 0;
     countedReads_ = 0;
 }
@@ -239,18 +242,26 @@ u32 tBaseAIImmediateTap::takeSkipping(u16*& destination, tStatus2& status) {
 
 // Answers how many of the samples count. A loss is reported when all that came before it have been taken.
 u32 tBaseAIImmediateTap::takeSamples(u16* destination, u32 wanted, tStatus2& status) {
-    u32 taken = fifo_.readWords(destination, wanted, status);
-    if (const u32 last = countLastSamples(samplesTaken_ + taken, wanted - taken)) {
-        path_.awaitLastConversion();  // the end of a record is told when its last scan begins
-        taken += fifo_.read(destination + taken, last, status);
+    if (isNextInDoubt_) {
+        nSylRLP100::raiseWithDevice(status, kStatusConverterOverrun, device_);
+        return 0;
     }
+    u32 taken = fifo_.readWords(destination, wanted, status);
     samplesTaken_ += taken;
+    if (taken < wanted) {
+        const u32 last = takeLastSamples(destination + taken, wanted - taken, status);
+        samplesTaken_ += last;
+        taken += last;
+    }
 
-    const tLossWatch::tLoss loss = watch_.look();
+    const u32 left = taken == wanted && !fifo_.isEmpty(status) ? fifo_.countReady(status) : 0;
+    tLossWatch::tLoss loss = watch_.look();
     if (loss.code == 0) {
+        leftAtLook_ = left;
         takenSinceLook_ = 0;
         return taken;
     }
+    loss.margin = std::max(loss.margin, leftAtLook_);
     taken = std::min(taken, loss.getMarginAfter(takenSinceLook_));
     takenSinceLook_ += taken;
     if (taken < wanted)
@@ -258,21 +269,45 @@ u32 tBaseAIImmediateTap::takeSamples(u16* destination, u32 wanted, tStatus2& sta
     return taken;
 }
 
-// The last samples of a record have no partners to fill a FIFO word with: how many of those that are missing
-// may be fetched alone. To fetch one whose partner is just coming would lose that. Where one record follows
-// another, an end that was told may be that of the one before, so the samples are counted too.
-u32 tBaseAIImmediateTap::countLastSamples(u64 taken, u32 missing) const {
-    if (settings.isPrimed)
-        return hasRecordEnded_ && missing <= lagWindow_ ? missing : 0;
+// The last samples of a record have no partners to fill a FIFO word with, and are fetched alone. To fetch one
+// whose partner is just coming would lose that.
+u32 tBaseAIImmediateTap::takeLastSamples(u16* destination, u32 missing, tStatus2& status) {
+    if (getRepeatedRecord() != 0)
+        return takeBetweenRecords(destination, missing, status);
+    if (!hasRecordEnded_ || (settings.isPrimed && missing > lagWindow_))
+        return 0;
+    path_.awaitLastConversion();  // the end of a record is told when its last scan begins
+    return fifo_.read(destination, missing, status);
+}
+
+// Where the board begins the next record by itself, only the count tells that one has ended, and only the
+// latch that no scan has come between.
+u32 tBaseAIImmediateTap::takeBetweenRecords(u16* destination, u32 missing, tStatus2& status) {
+    u32 single = 0;
+    const auto isRecordWhole = [&] {
+        single = fifo_.countSingleSamples(status);
+        const u64 converted = samplesTaken_ + single + samplesPerRound_ * scanCountOffset_;
+        return single != 0 && converted % getRepeatedRecord() == 0 && fifo_.isEmpty(status);
+    };
+    if (!isRecordWhole())
+        return 0;
+    converter_.acknowledgeSampleStart(status);
+    path_.awaitLastConversion();
+    if (!isRecordWhole() || converter_.isSampleStartPending(status))
+        return 0;
+    const u32 taken = fifo_.read(destination, std::min(missing, single), status);
+    isNextInDoubt_ = converter_.isSampleStartPending(status);
+    return taken;
+}
+
+// Its samples; 0 unless one record follows another without the reader's doing.
+u64 tBaseAIImmediateTap::getRepeatedRecord() const {
     const auto& timing = engine_.getSettings();
-    const bool isScanByScan = timing.timingMode == tBaseAITimingControllerPrimitive::kTriggeredScans;
-    const bool repeats = isScanByScan || (timing.isFinite() && timing.retriggerable != 0);
-    const u64 record = samplesPerRound_ * (isScanByScan ? 1 : timing.scanCount);
-    if (!repeats || record == 0)
-        return hasRecordEnded_ ? missing : 0;
-    const u64 rest = record - taken % record;
-    return rest == 1 || (hasRecordEnded_ && taken < record) ? static_cast<u32>(std::min<u64>(rest, missing))
-                                                            : 0;
+    if (settings.isPrimed)
+        return 0;
+    if (timing.timingMode == tBaseAITimingControllerPrimitive::kTriggeredScans)
+        return samplesPerRound_;
+    return timing.isFinite() && timing.retriggerable != 0 ? samplesPerRound_ * timing.scanCount : 0;
 }
 
 // Of the present scan and those that follow it.

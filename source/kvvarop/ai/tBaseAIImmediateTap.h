@@ -66,7 +66,9 @@ class tBaseAIImmediateTap final : public tBaseAITap,
     u32 takeScans(u16*& destination, u32 scans, nKvDiag100::tStatus2& status);
     u32 takeSkipping(u16*& destination, nKvDiag100::tStatus2& status);
     u32 takeSamples(u16* destination, u32 wanted, nKvDiag100::tStatus2& status);
-    u32 countLastSamples(u64 taken, u32 missing) const;
+    u32 takeLastSamples(u16* destination, u32 missing, nKvDiag100::tStatus2& status);
+    u32 takeBetweenRecords(u16* destination, u32 missing, nKvDiag100::tStatus2& status);
+    u64 getRepeatedRecord() const;
     u32 countSamples(u32 scans) const;
     void finishScan(u16*& destination);
     void postDone(nKvDiag100::tStatus2& status);
@@ -74,6 +76,7 @@ class tBaseAIImmediateTap final : public tBaseAITap,
     const nKvBroker100::tGUID& device_;
     const tBaseAIScanningFrontEndPrimitive& frontEnd_;
     iAIDataPath& path_;
+    tBaseAIADC& converter_;
     tBaseAITimingControllerPrimitive& engine_;
     tBaseAIDeviceFIFO& fifo_;
     const u32 scanCountOffset_;
@@ -100,7 +103,9 @@ class tBaseAIImmediateTap final : public tBaseAITap,
     std::vector<u16> kept_;
     u32 keptCount_ = 0;
     u64 samplesTaken_ = 0;
-    u32 takenSinceLook_ = 0;  // samples, since the last look that found no loss
+    u32 leftAtLook_ = 0;          // samples surely in the FIFO at the last look that found no loss
+    u32 takenSinceLook_ = 0;      // and taken since
+    bool isNextInDoubt_ = false;  // a sample may have gone with the last ones of a record
 
     std::atomic<u32> scansRead_ = 0;
     u32 countedReads_ = 0;

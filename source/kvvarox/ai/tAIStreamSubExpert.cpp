@@ -186,8 +186,7 @@ u32 tAIStreamSubExpert::compileDMAPath(const tAITransferPlan& plan, tStatus2& st
 
     const bool isAfterAcquisition = plan.values.condition == kAfterAcquisition;
     dmaTap_.settings.streamFlag = isAfterAcquisition;
-    dmaTap_.settings.readsRemainder =
-        plan.timing.isFinite && plan.device.getSamplesPerWord() > 1 && !isAfterAcquisition;
+    dmaTap_.settings.readsRemainder = plan.device.getSamplesPerWord() > 1 && !isAfterAcquisition;
     dmaTap_.commit(1, status);
     dma_->acceptChanges(status);
     return dma_->getStreamPrimitiveID(status);

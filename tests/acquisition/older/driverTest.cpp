@@ -165,12 +165,16 @@ TEST(Start, ASimulatedDeviceNeedsNoFileAndRunsATaskWithoutSamples) {
         nKvHostSim::startDevice(kID, &status.code);
         nKvRt120::tDriverBroker::startDevice(
             {guid, kID, "", "nSylR100::tDriver", "nSylR100::tDriverInitializer", ""}, status);
-        {
-            const tRequest request{.range = getLimits(descriptor).usualRange, .rate = 20'000, .scans = 0};
+        for (const u32 scans : {0, 1000}) {
+            const tRequest request{.range = getLimits(descriptor).usualRange, .rate = 20'000, .scans = scans};
             tAcquisition acquisition(descriptor, guid, request, status);
             acquisition.commit(status);
             acquisition.start(status);
-            acquisition.stop(status);
+            tStatus2 end;
+            acquisition.stop(end);
+            EXPECT_GE(end.code, 0);
+            std::vector<i16> scan(request.channels);
+            EXPECT_EQ(acquisition.read(scan.data(), 1, 0, end), 0u);
         }
         nKvRt120::tDriverBroker::stopDevice(guid, status);
         nKelm100::removeDevice(guid, status);

@@ -1,4 +1,5 @@
 #include "kvhostp/tWorker.h"
+#include "kvhostp/timebase.h"
 #include "kvqrtrp/tQRTCounter.h"
 #include "kvvarop/tBaseAnalogTriggerPrimitive.h"
 #include "kvvaror/configurationStore.h"
@@ -44,12 +45,20 @@ TEST_P(EveryModel, AnOddRecordComesWholeAgainAndAgain) {
     expectCleanRun();
 }
 
-TEST_P(EveryModel, GoesOnUntilItIsStopped) {
+TEST_P(EveryModel, GoesOnUntilItIsStoppedAndLeavesNothingOnTheBoard) {
+    request.channels = request.channels < 3 ? 1 : 3;
     request.scans = 0;
     ASSERT_EQ(rig.start(request), 0);
-    for (u32 block = 0; block < 5; ++block)
-        EXPECT_EQ(rig.readScans(1000), 1000u);
-    EXPECT_EQ(rig.stop(), 0);
+    for (const u64 microseconds : {50, 100, 370}) {  // the last scans fill no word, or no block
+        for (const u32 block : {1000, 1000})
+            EXPECT_EQ(rig.readScans(block), block);
+        tTimerTimeWasterSpin().sleep(microseconds * 1000);
+        EXPECT_EQ(rig.stop(), 0);
+        rig.readScans(5000);
+        EXPECT_EQ(rig.takeCode(), -200278);
+        EXPECT_EQ(rig.next, rig.device.getScanCount() - rig.lag);
+        ASSERT_EQ(rig.startAgain(), 0);
+    }
 }
 
 TEST_P(EveryModel, KeepsToItsTriggers) {
@@ -271,6 +280,84 @@ TEST(OnDemand, ReadsTheVoltageOfItsOwnMoment) {
             EXPECT_EQ(rig.stop(), 0);
         }
     }
+}
+
+// No interrupt acknowledges what an unbuffered task loses.
+TEST(Unbuffered, ALossIsForgottenWithItsRun) {
+    for (const char* name : {"PCI-R740", "PCI-R745", "PCI-R763", "PCI-R773", "PCI-R784"}) {
+        tOlderRig rig(name);
+        const auto task = rig.makeTask(tAITask::kByReading, 2, 0);
+        task->immediateTap.primed = 0;
+        ASSERT_EQ(task->bringUp(), 0);
+        ASSERT_EQ(task->commit(), 0);
+        for (const auto& [fault, code] : {std::pair(nSimulation::tFault::kAIOverflow, -200010),
+                                          {nSimulation::tFault::kAIOverrun, -200019},
+                                          {nSimulation::tFault::kAIOverflow, -200010}}) {
+            ASSERT_EQ(task->start(), 0);
+            task->read(100);
+            EXPECT_EQ(task->takeCode(), 0) << name << ", before " << code;
+            rig.board.force(fault);
+            task->read(100);
+            EXPECT_EQ(task->takeCode(), code) << name;
+            EXPECT_EQ(task->stop(), 0);
+        }
+    }
+}
+
+// Records of one channel and seven scans, each of which the board begins by itself.
+struct RepeatedRecords : testing::TestWithParam<const char*> {
+    static constexpr u32 kScans = 7;
+
+    void commit(i32 source, i32 polarity) {
+        task->engine.scanCount = kScans;
+        task->engine.retriggerable = 1;
+        task->engine.recordStart = {source, polarity, polarity == 0 ? -1 : 0, -1};
+        task->immediateTap.primed = 0;
+        ASSERT_EQ(task->bringUp(), 0);
+        ASSERT_EQ(task->commit(), 0);
+    }
+    void start() {
+        rig.device.restartInputs();
+        rig.next = 0;
+        ASSERT_EQ(task->start(), 0);
+    }
+    i32 read(u32 scans) {
+        for (const u16 sample : task->read(scans, 20))
+            EXPECT_EQ(i16(sample), tSimulatedDevice::getExpectedSample(rig.descriptor, 0, rig.next++));
+        return task->takeCode();
+    }
+
+    tOlderRig rig{GetParam()};
+    const std::unique_ptr<tAITask> task = rig.makeTask(tAITask::kByReading, 1, kScans);
+};
+INSTANTIATE_TEST_SUITE_P(, RepeatedRecords,
+                         testing::Values("PCI-R740", "PCI-R745", "PCI-R763", "PCI-R773", "PCI-R784"));
+
+TEST_P(RepeatedRecords, EachIsWholeBeforeTheNextBegins) {
+    commit(2, 0);  // PFI1
+    start();
+    for (u32 record = 0; record < 4; ++record) {
+        for (const bool level : {true, false})
+            rig.board.setLine(tLines::kPFI, 1, level);
+        EXPECT_EQ(read(record == 0 ? kScans - rig.lag : kScans), 0) << record;
+    }
+}
+
+// The reader comes later and later, until the next record has begun. An older board cannot tell what it has
+// handed over when that happens in the very moment.
+TEST_P(RepeatedRecords, LoseNoSampleUnnoticedToTheFirstScanOfTheNext) {
+    commit(31, 1);  // at once
+    u32 losses = 0;
+    for (u64 microseconds = 340; microseconds < 420 && !HasFailure(); ++microseconds) {
+        start();
+        tTimerTimeWasterSpin().sleep(microseconds * 1000);
+        EXPECT_EQ(read(kScans - rig.lag), 0) << microseconds;
+        const i32 code = read(kScans - 1);
+        EXPECT_TRUE(code == 0 || code == -200019) << code;
+        losses += code != 0;
+        task->stop();
+    }
+    EXPECT_LE(losses, rig.descriptor.qrtRecord != nullptr ? 15u : 0u);  // the accesses of one fetch
 }
 
 // The R773 by the channel's position, the R740 by markers.

@@ -19,12 +19,13 @@ constexpr u32 kUsualLevelOption = 3;
 }  // namespace
 
 tAIDeviceFIFO::tAIDeviceFIFO(const tGeometry& geometry, nSylRLP100::tVariantTag variant,
-                             const tSylvarRegisterMaps& maps, tStatus2& status)
+                             const tSylvarRegisterMaps& maps, bool isSimulated, tStatus2& status)
     : tBaseAIDeviceFIFO(geometry, sourceOf(*maps.chipDispatcher, nKvQrt200::kAIOverflow),
                         sourceOf(*maps.chipDispatcher, nKvQrt200::kAIFIFO), status),
       chip_(*maps.chip),
       board_(*maps.board),
       isPlain_(variant == nSylRLP100::tVariantTag::kLeg),
+      isSimulated_(isSimulated),
       dataAddress_(board_.getAddressSpace().base +
                    kBoardRegisters[static_cast<u32>(kAIFIFOData + (isPlain_ ? 0 : 1))].offset),
       halfFullWords_(isPlain_ ? getDepth() / 2 : kEagerHalfFull) {}
@@ -39,7 +40,7 @@ inline tAIDeviceFIFO::tPair tAIDeviceFIFO::takeWord() const {
 // Those that are surely there; the word that makes the FIFO half full may be a begun one.
 u32 tAIDeviceFIFO::countWords(tStatus2& status) {
     const u32 word = chip_.getMap().readRegister(nKvQrt200::kAIStatus, &status);
-    if (status.code < 0 || nKvQrt200::kIsAIFIFOEmpty.extract(word) != 0)
+    if (status.code < 0 || isSimulated_ || nKvQrt200::kIsAIFIFOEmpty.extract(word) != 0)
         return 0;
     return nKvQrt200::kIsAIFIFOHalfFull.extract(word) != 0 && halfFullWords_ > 1 ? halfFullWords_ - 1 : 1;
 }
@@ -90,6 +91,8 @@ u32 tAIDeviceFIFO::read(u16* destination, u32 count, tStatus2& status) {
 }
 
 bool tAIDeviceFIFO::isEmpty(tStatus2& status, bool countsSingleSample) {
+    if (isSimulated_)
+        return true;
     if (holdsSample_ || !isSet(nKvQrt200::kIsAIFIFOEmpty, status))
         return false;
     return !countsSingleSample ||

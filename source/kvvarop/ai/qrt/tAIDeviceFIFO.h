@@ -11,7 +11,7 @@ namespace nSylP100 {
 class tAIDeviceFIFO final : public tBaseAIDeviceFIFO {
   public:
     tAIDeviceFIFO(const tGeometry& geometry, nSylRLP100::tVariantTag variant, const tSylvarRegisterMaps& maps,
-                  nKvDiag100::tStatus2& status);
+                  bool isSimulated, nKvDiag100::tStatus2& status);
 
     u32 read(u16* destination, u32 count, nKvDiag100::tStatus2& status) override;
     u32 readWords(u16* destination, u32 count, nKvDiag100::tStatus2& status) override;
@@ -48,6 +48,7 @@ class tAIDeviceFIFO final : public tBaseAIDeviceFIFO {
     nKvQrt200::tQRTHelper chip_;
     nSylRLP100::tQRT_Sylvar& board_;
     const bool isPlain_;
+    const bool isSimulated_;            // its quiet memory would read as a FIFO that never runs empty
     const std::uintptr_t dataAddress_;  // read for every word, so without shadow and status
     u32 condition_ = kNotEmpty;
     u32 halfFullWords_;  // as the hardware has it

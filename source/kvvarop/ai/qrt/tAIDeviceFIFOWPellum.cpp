@@ -130,7 +130,7 @@ u32 tAIDeviceFIFOWPellum::read(u16* destination, u32 count, tStatus2& status) {
     u32 done = readWords(destination, count, status);
     if (done == count)
         return done;
-    const u32 pending = fpga_.readField(kInputPendingSamples, &status);
+    const u32 pending = countSingleSamples(status);
     if (pending == 0 || !isEmpty(status, false) || status.code < 0)  // else they are not the next ones
         return done + readWords(destination + done, count - done, status);
     fpga_.writeDirect(kSetInputPending, 0, &status);
@@ -144,7 +144,7 @@ bool tAIDeviceFIFOWPellum::isEmpty(tStatus2& status, bool countsSingleSample) {
     if (status.code < 0 || isSimulated_)
         return true;
     return nextHeld_ == heldEnd_ && fpga_.readField(kIsInputEmpty, &status) != 0 &&
-           !(countsSingleSample && fpga_.readField(kInputPendingSamples, &status) != 0);
+           !(countsSingleSample && countSingleSamples(status) != 0);
 }
 
 // ---- Levels

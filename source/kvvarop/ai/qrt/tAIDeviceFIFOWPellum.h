@@ -18,6 +18,9 @@ class tAIDeviceFIFOWPellum final : public tBaseAIDeviceFIFO {
     u32 read(u16* destination, u32 count, nKvDiag100::tStatus2& status) override;
     u32 readWords(u16* destination, u32 count, nKvDiag100::tStatus2& status) override;
     u32 countReady(nKvDiag100::tStatus2& status) override;
+    u32 countSingleSamples(nKvDiag100::tStatus2& status) override {
+        return isSimulated_ ? 0 : fpga_.readField(nSylRLP100::nQRT::kInputPendingSamples, &status);
+    }
     bool isEmpty(nKvDiag100::tStatus2& status, bool countsSingleSample) override;
     bool isFull(nKvDiag100::tStatus2&) override { return false; }
     bool isHalfFull(nKvDiag100::tStatus2& status) override {

@@ -100,7 +100,7 @@ void tAISubsystem::createFIFO(const tBoardDescriptor& descriptor, bool isSimulat
         fifo =
             std::make_unique<tAIDeviceFIFOWPellum>(geometry, *record.inputWindow, maps_, isSimulated, status);
     else
-        fifo = std::make_unique<tAIDeviceFIFO>(geometry, descriptor.variantTag, maps_, status);
+        fifo = std::make_unique<tAIDeviceFIFO>(geometry, descriptor.variantTag, maps_, isSimulated, status);
 }
 
 void tAISubsystem::reportCounterDMA(i32 code, tStatus2& status) const {
