@@ -3,6 +3,7 @@
 #include "kvvaror/calibration/tarsel/tTarselCalibrationManager.h"
 #include "kvvaror/calibration/thermometers.h"
 #include "kvvaror/capabilities/tAttributeReflector.h"
+#include "kvvaror/capabilities/tPwrupXDeviceCapabilities.h"
 #include "kvvaror/children/tRemoteChildDeviceDisabler.h"
 #include "kvvaror/clients/tDriverClient.h"
 #include "kvvaror/clients/tTarselSylvarDriverClient.h"
@@ -31,6 +32,7 @@ tClassRows registerServiceClasses() {
         KV_CLASS(nSylR100::tDriverInitializer),
         KV_CLASS(nSylR100::tAttributeReflector),
         KV_CLASS(nSylR100::tNetworkVersion),
+        KV_CLASS(nSylR100::tPwrupXDeviceCapabilities),
         KV_CLASS(nSylR100::tRemoteChildDeviceDisablerSettings),
         KV_CLASS(nSylR100::tRemoteChildDeviceDisablerSupervisor),
         KV_CLASS(nSylR100::tRemotingCalibrationManager),
