@@ -176,6 +176,21 @@ TEST(Start, ASimulatedDeviceNeedsNoFileAndRunsATaskWithoutSamples) {
             std::vector<i16> scan(request.channels);
             EXPECT_EQ(acquisition.read(scan.data(), 1, 0, end), 0u);
         }
+        for (const auto way : {nSylR100::tAOTask::kByDMA, nSylR100::tAOTask::kByInterrupt}) {
+            if (descriptor.aoRecord == nullptr)
+                break;
+            nSylR100::tAOTask output(guid, {.way = way,
+                                            .bufferSize = 10,
+                                            .isRegenerating = true,
+                                            .fifoSize = 2048,
+                                            .granularity = 2,
+                                            .hasRing = descriptor.aoRecord->outputWindow != nullptr});
+            EXPECT_EQ(output.bringUp(), 0);
+            EXPECT_EQ(output.commit(), 0);
+            EXPECT_EQ(output.writeRamp(10), 0);
+            EXPECT_EQ(output.start(), 0);
+            EXPECT_EQ(output.stop(), 0);
+        }
         nKvRt120::tDriverBroker::stopDevice(guid, status);
         nKelm100::removeDevice(guid, status);
         EXPECT_EQ(status.code, 0) << status.getFile() << ':' << status.getLine();

@@ -1,6 +1,7 @@
 #include "kvhostp/tWorker.h"
 #include "kvqrtrp/tQRTFrequencyOutput.h"
 #include "kvroute2p/routing.h"
+#include "kvvarop/cdio/baseFIFOs.h"
 #include "support/digitalTasks.h"
 #include "tOlderRig.h"
 
@@ -241,6 +242,44 @@ TEST_P(tCorrelatedLines, LinesChangeHandsWithoutAPulseAndTheOthersKeepTheirLevel
     EXPECT_EQ(last.commit(), 0);
     EXPECT_EQ(last.write(0), 0);
     EXPECT_EQ(rig.getLevels(), 0xF3u);
+}
+
+// The input's overflow comes while the deferred stage serves the output, which then switches off the last
+// source of the block.
+TEST(OlderLines, OneFIFOThatStopsDoesNotTakeAwayTheDeferredStageOfTheOther) {
+    using nSylP100::tCDIOInterrupt;
+    struct tObserver final : tCDIOInterrupt::iObserver {
+        u32 notify(tCDIOInterrupt& interrupt, tStatus2&) override {
+            interrupt.pause();
+            return 1;
+        }
+        void deferredNotify(tCDIOInterrupt&, tStatus2&) override { later(); }
+        std::function<void()> later;
+    } ofInput, ofOutput;
+    tOlderRig rig("PCI-R752");
+    auto& input = *rig.find<nSylP100::tBaseCDIFIFO>("CDIFIFO");
+    auto& output = *rig.find<nSylP100::tBaseCDOFIFO>("CDOFIFO");
+    std::atomic<u32> calls = 0;
+    ofInput.later = [&] { ++calls; };
+    ofOutput.later = [&] {
+        rig.board.force(nSimulation::tFault::kDIOverflow);
+        tThreadUtility::sleep(1);
+        output.request.pause();
+    };
+    input.bufferError.addObserver(ofInput, rig.status);
+    output.request.addObserver(ofOutput, rig.status);
+    input.commit(rig.status);
+    output.commit(rig.status);
+    input.arm(rig.status);
+    rig.board.setLogging(true);
+    output.arm(rig.status);
+    tThreadUtility::sleep(10);
+    EXPECT_EQ(calls, 1u);
+    EXPECT_EQ(rig.takeChipStores(0x49), std::vector<u32>{0}) << "the pass-through goes off, once";
+    input.uncommit(rig.status);
+    output.uncommit(rig.status);
+    input.bufferError.removeObserver(ofInput);
+    output.request.removeObserver(ofOutput);
 }
 
 // ---- Everything at once
