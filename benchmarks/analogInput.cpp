@@ -43,7 +43,8 @@ class tOlderFIFO {
   public:
     static constexpr u32 kSamples = 4094;  // what a half-full FIFO beside the chip surely has
     tStatus2 status;
-    tSylvarDevice board{*device.node, *findBoardDescriptor(kProductID, status), {}, 1 << 20, false, status};
+    tSylvarDevice board{
+        *device.node, *findBoardDescriptor(kProductID, status), {}, false, {1 << 20, 1 << 20}, {}, status};
     tAISubsystem& ai = *board.ai;
     iBus& bus = *board.maps->windows.getBus();
 };
