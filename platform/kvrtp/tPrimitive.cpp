@@ -184,7 +184,8 @@ bool tPrimitive::isRefused(tStatus2& status) const {
 }
 
 iPrimitiveSupervisor* tPrimitive::beginStreamUse(tStatus2& status) {
-    lock_.beginUse();
+    if (!tryAllocate(&status.code, [this] { lock_.beginUse(); }))
+        return nullptr;
     if (!isRefused(status))
         return supervisor_.get();
     lock_.endUse();

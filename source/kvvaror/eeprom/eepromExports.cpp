@@ -9,7 +9,7 @@ using nKvDiag100::tStatus2;
 using nSylR100::tVaroEEPROMRuntimeManager;
 
 i32 runEEPROMExport(const char* deviceName, bool hasBuffer,
-                    const std::function<void(tVaroEEPROMRuntimeManager&, tStatus2&)>& job) {
+                    nSylR100::tJob<tVaroEEPROMRuntimeManager&, tStatus2&> job) {
     if (!hasBuffer)
         return kStatusObjectMissing;
     return nSylR100::runExport(deviceName, [&](auto& proxy, const auto& descriptor, tStatus2& status) {

@@ -69,7 +69,7 @@ void tManager::releaseRuntime(tStatus2& status) {
 }
 
 void withEEPROM(nKvRt120::tDriverProxy& proxy, const nSylRLP100::tBoardDescriptor& descriptor,
-                tStatus2& status, const std::function<void(tManager&)>& job) {
+                tStatus2& status, tJob<tManager&> job) {
     if (descriptor.eepromRecord == nullptr)
         return raise(status, kStatusBoardMemoryFault);
     const auto manager =

@@ -1,11 +1,10 @@
 #pragma once
 
-#include <functional>
-
 #include "kvrtp/drivers.h"
 #include "kvtaskp/calibration.h"
 #include "kvvaror/calibration/tPrivateRuntime.h"
 #include "kvvaror/eeprom/eepromProtocol.h"
+#include "kvvaror/tJob.h"
 #include "kvvarorlp/boards/boardDescriptor.h"
 
 namespace nSylR100 {
@@ -93,6 +92,6 @@ class tVaroEEPROMRuntimeManager final : public nKvCalMgr110::iCalibrationStorage
 
 // Holds a device's EEPROM for the time of one job, which does not run when it cannot be had.
 void withEEPROM(nKvRt120::tDriverProxy& proxy, const nSylRLP100::tBoardDescriptor& descriptor,
-                nKvDiag100::tStatus2& status, const std::function<void(tVaroEEPROMRuntimeManager&)>& job);
+                nKvDiag100::tStatus2& status, tJob<tVaroEEPROMRuntimeManager&> job);
 
 }  // namespace nSylR100

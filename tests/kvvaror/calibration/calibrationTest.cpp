@@ -1,5 +1,8 @@
+#include <numeric>
+
 #include "kvdiagp/description.h"
 #include "kvvaror/calibration/tDriftedBoard.h"
+#include "kvvarox/aiTask/tInputRig.h"
 #include "support/loadedModule.h"
 
 using namespace nTest;
@@ -61,6 +64,22 @@ TEST(SelfCalibration, MakesAnR784MeasureTrueAgainAndAgain) {
         EXPECT_NEAR(rig.query<nKvCalMgr100::iCalibrationTemperature>()->readTemperature(rig.status), degrees,
                     0.25);
     }
+}
+
+TEST(SelfCalibration, ReachesTheVoltsOfTheNextTask) {
+    tInputRig rig("R784", 0);
+    rig.board.setDither(true);
+    rig.board.setRangeError(0, 10, 0.004, 30);
+    rig.board.setBow(0, 8);
+    rig.board.setInput(0, 7.0);
+    const auto client = nKvRt120::tDriverBroker::createDriverClient(rig.device.getGUID(), rig.status);
+    dynamic_cast<nKvCalMgr100::iCalibrationManagerBroker&>(*client)
+        .getCalibrationManager(rig.status)
+        ->selfCalibrate(rig.status);
+    rig.addChannels(1);
+    rig.setClock(100'000, 1000);
+    const std::vector<f64> volts = rig.read(1000);
+    EXPECT_NEAR(std::reduce(volts.begin(), volts.end()) / 1000, 7, 0.1 * rig.kOneCode);
 }
 
 TEST(SelfCalibration, RunsOnTheHostOfARemoteBoard) {

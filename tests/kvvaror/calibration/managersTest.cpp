@@ -166,7 +166,7 @@ class tLyingSupervisor final
   public:
     static inline std::vector<u32> codes;
 
-    tLyingSupervisor() : tServiceSupervisor("tLyingSupervisor", 0, 0) {}
+    tLyingSupervisor() : tServiceSupervisor({}, {}) {}
 
   private:
     std::unique_ptr<int> makeService(nKvRt120::tDriverProxy&, tStatus2&) override {

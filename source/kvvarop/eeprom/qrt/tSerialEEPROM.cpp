@@ -120,7 +120,7 @@ void tSerialEEPROM::invalidateCache(tStatus2& status) {
 
 // ---- Instructions
 
-// A chip that stays busy is read all the same: its board is to come up.
+// A chip that stays busy is read all the same: only a write can get lost.
 void tSerialEEPROM::readChip(u32 address, std::span<u8> bytes, tStatus2& status) {
     if (bytes.empty())
         return;

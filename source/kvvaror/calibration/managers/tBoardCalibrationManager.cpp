@@ -231,12 +231,15 @@ void tBoardCalibrationManager::setUserInformation(const std::u16string& text, tS
 
 // ---- Holding the board. Holds nest, and each gives back only what it took
 
+// A chip whose header is blank or damaged has no areas, and its items would all be found in that header.
 void tBoardCalibrationManager::holdEEPROM(u32 area, tStatus2& status) {
     if (!isReady(status))
         return;
     runtimes_->eeprom.reserveRuntime(status);
     if (status.code < 0)
         return;
+    if (runtimes_->eeprom.getAreaBounds(area, status).size == 0)
+        raise(status, kStatusBoardMemoryFault, {generation_.unit});
     runtimes_->eeprom.setArea(area, status);
     undoOnError(status, [this](tStatus2& own) { releaseEEPROM(own); });
 }
@@ -247,7 +250,7 @@ void tBoardCalibrationManager::releaseEEPROM(tStatus2& status) {
     runtimes_->eeprom.releaseRuntime(status);
 }
 
-void tBoardCalibrationManager::withArea(u32 area, tStatus2& status, const tJob& job) {
+void tBoardCalibrationManager::withArea(u32 area, tStatus2& status, tJob<> job) {
     holdEEPROM(area, status);
     if (status.code < 0)
         return;
@@ -257,7 +260,7 @@ void tBoardCalibrationManager::withArea(u32 area, tStatus2& status, const tJob& 
 
 // With the EEPROM held. The whole device cannot be had beside our own runtimes; who needs them afterwards
 // gets new ones.
-void tBoardCalibrationManager::whileWritable(tWriteScope scope, tStatus2& status, const tJob& job) {
+void tBoardCalibrationManager::whileWritable(tWriteScope scope, tStatus2& status, tJob<> job) {
     using tThis = tBoardCalibrationManager;
     static constexpr nKvDiag100::tStep<tThis> kSteps[] = {
         {[](tThis& manager, tStatus2& own) { manager.suspendRouting(own); },

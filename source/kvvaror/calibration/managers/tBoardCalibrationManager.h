@@ -1,6 +1,5 @@
 #pragma once
 
-#include <functional>
 #include <optional>
 
 #include "kvvaror/calibration/managers/tBaseVaroCalibrationManager.h"
@@ -79,7 +78,6 @@ class tBoardCalibrationManager : public tBaseVaroCalibrationManager {
     enum class tAdjustment { kNotAttempted, kFailed, kSucceeded };
     // How much is put to rest for a write: each includes the next.
     enum tWriteScope { kWithChildren = 0, kWholeDevice = 2, kChipOnly = 3 };
-    using tJob = std::function<void()>;
 
     void initialize(nKvRt120::tDriverProxy& proxy, tStatus2& status) final;
     void adjustWithReference(f64 volts, tStatus2& status) final;
@@ -95,8 +93,8 @@ class tBoardCalibrationManager : public tBaseVaroCalibrationManager {
 
     void holdEEPROM(u32 area, tStatus2& status);
     void releaseEEPROM(tStatus2& status);
-    void withArea(u32 area, tStatus2& status, const tJob& job);
-    void whileWritable(tWriteScope scope, tStatus2& status, const tJob& job);
+    void withArea(u32 area, tStatus2& status, tJob<> job);
+    void whileWritable(tWriteScope scope, tStatus2& status, tJob<> job);
     void suspendRouting(tStatus2& status);
     void resumeRouting(tStatus2& status);
     nKvDiag100::tOrigin at(i32 line) const { return {generation_.unit, line}; }

@@ -217,7 +217,7 @@ void tLib::calibrateOutputs(u32 first, u32 count, i32 source, u32 points, tStatu
             runtimes_.outputs.writeCode(first + i, record.isUnipolarCapable ? kUnsignedParkCode : 0, own);
         });
     for (u32 i = 0; i < count; ++i)
-        storeOutput(first + i, fitLine(std::span(volts[i]).first(points - 1), codes), status);
+        storeOutput(first + i, fitLine(std::span(volts[i]).first(points - 1), codes), source, status);
 }
 
 tLib::tCubic tLib::getVoltsOfCode(u32 channel, tStatus2& status) {
@@ -229,14 +229,18 @@ tLib::tCubic tLib::getVoltsOfCode(u32 channel, tStatus2& status) {
     return cubic;
 }
 
-void tLib::storeOutput(u32 output, const tFittedLine& line, tStatus2& status) {
+void tLib::storeOutput(u32 output, const tFittedLine& line, i32 source, tStatus2& status) {
+    constexpr struct {
+        i32 gain, offset, fullScale;
+    } kLinesOfOne{1701, 1705, 1709}, kLinesOfAll{1853, 1857, 1861};
+    const auto& lines = source == kPointOwnOutput ? kLinesOfAll : kLinesOfOne;
     const nSylRLP100::tBoardDescriptor& board = runtimes_.descriptor;
     if (!tChecker::checkAOCoefficient(line.slope, kOutputMode, kGainIndex, board, status))
-        failCalibration(1701, status);
+        failCalibration(lines.gain, status);
     if (!tChecker::checkAOCoefficient(line.intercept, kOutputMode, kOffsetIndex, board, status))
-        failCalibration(1705, status);
+        failCalibration(lines.offset, status);
     if (!tChecker::checkAOFullScale(line, kOutputMode, areOutputsBipolar(), board, status))
-        failCalibration(1709, status);
+        failCalibration(lines.fullScale, status);
     writeCoefficient({kCoefficient1, kOutputSection, output, k10V}, line.slope, status);
     writeCoefficient({kCoefficient0, kOutputSection, output, k10V}, line.intercept, status);
 }

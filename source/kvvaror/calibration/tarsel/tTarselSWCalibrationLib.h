@@ -102,7 +102,7 @@ class tTarselSWCalibrationLib {
 
     void calibrateOutputs(u32 first, u32 count, i32 source, u32 points, tStatus2& status);
     tCubic getVoltsOfCode(u32 channel, tStatus2& status);
-    void storeOutput(u32 output, const tFittedLine& line, tStatus2& status);
+    void storeOutput(u32 output, const tFittedLine& line, i32 source, tStatus2& status);
     bool areOutputsBipolar() const;
 
     tCalibrationRuntimes& runtimes_;

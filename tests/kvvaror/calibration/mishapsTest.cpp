@@ -1,0 +1,108 @@
+#include "kvvaror/calibration/runtimes/tAIRuntimeManager.h"
+#include "kvvaror/calibration/tDriftedBoard.h"
+#include "kvvaror/eeprom/eepromExports.h"
+#include "support/allocations.h"
+#include "support/loadedModule.h"
+
+using namespace nTest;
+
+namespace {
+
+// Without a layout the passwords would be bytes of the header, and the time would go over the product ID.
+TEST(Mishaps, ABoardWithADamagedHeaderHasNoBooks) {
+    tDriftedBoard rig;
+    rig.setChip(34, {0, 11});
+    rig.restart();
+    EXPECT_EQ(rig.open(u""), -200152);
+    EXPECT_EQ(rig.close(), -200112);
+    EXPECT_EQ(rig.call(&tDriftedBoard::tManager::changePassword, u"", u"new"), -200152);
+    EXPECT_EQ(rig.restore(), -200152);
+    EXPECT_EQ(rig.selfCalibrate(), -200152);
+    EXPECT_EQ(rig.getTime(0), -200152);
+    rig.expectUntouched();
+}
+
+TEST(Mishaps, EachRefusedAllocationIsAStatusAndLeavesTheBoardFree) {
+    tDriftedBoard rig;
+    const std::u16string password = u"test";
+    auto* const thermometer = rig.query<nKvCalMgr100::iCalibrationTemperature>();
+    u8 byte = 0;
+    const std::function<i32()> calls[] = {
+        [&] { return readEEPROM("Dev1", 1000, &byte); },
+        [&] { return writeEEPROM_MultiByte("Dev1", 1000, &byte, 1); },
+        [&] { return rig.client->verifyDevice(rig.status), rig.takeCode(); },
+        [&] { return rig.getTemperature(1), rig.last.code; },
+        [&] { return rig.call(&tDriftedBoard::tManager::changePassword, password, password); },
+        [&] { return rig.restore(); },
+        [&] { return thermometer->readTemperature(rig.status), rig.takeCode(); },
+    };
+    for (const auto& call : calls) {
+        ASSERT_EQ(call(), 0);
+        bool wasRefused = true;
+        for (u64 granted = 0; wasRefused; ++granted) {
+            SCOPED_TRACE(testing::Message() << "call " << &call - calls << " after " << granted);
+            i32 code = 0;
+            {
+                const tRefusedAllocation refusal(granted);
+                code = call();
+                wasRefused = refusal.hasHappened();
+            }
+            ASSERT_TRUE(code == 0 || (wasRefused && code == -50352)) << code;
+            ASSERT_EQ(rig.verify(), 0);
+        }
+    }
+    rig.expectUntouched();
+}
+
+TEST(Mishaps, AnAdjustmentDoesNotOutliveItsDriver) {
+    tDriftedBoard rig;
+    for (const bool isReset : {true, false}) {
+        ASSERT_EQ(rig.open(), 0);
+        ASSERT_EQ(rig.adjust(), 0);
+        if (isReset)
+            rig.client->reset(rig.status);
+        else
+            ASSERT_EQ(rig.start(), 0);
+        EXPECT_EQ(rig.close(), -88709);
+        rig.expectUntouched();
+    }
+}
+
+TEST(Mishaps, RemovalDuringTheCommitLeavesBothAreasWhole) {
+    tDriftedBoard rig;
+    ASSERT_EQ(rig.open(), 0);
+    ASSERT_EQ(rig.adjust(), 0);
+    {
+        const tMeanwhile removal([&] {
+            for (u32 waited = 0; rig.getChip() == rig.chip && waited < 1000; ++waited)
+                tThreadUtility::sleep(1);
+            rig.remove();
+        });
+        EXPECT_EQ(rig.close(), -88709);
+    }
+    EXPECT_TRUE(rig.hasChangedOnly(rig.kExternalArea, rig.kAreaSize));
+    ASSERT_EQ(rig.start(), 0);
+    EXPECT_EQ(rig.restore(), 0);
+    EXPECT_LT(rig.getOutputError(), 1);
+}
+
+TEST(Mishaps, ABurstThatEndsEarlyHasNoAverage) {
+    tDriftedBoard rig({tModel::kR754});
+    auto descriptor = *nSylRLP100::findBoardDescriptor(rig.productID, rig.status);
+    auto record = *descriptor.aiRecord;
+    auto converter = *record.converter;
+    auto parameters = *converter.parameters;
+    descriptor.aiRecord = &record;
+    record.converter = &converter;
+    converter.parameters = &parameters;
+    parameters.scanCountOffset -= 10;
+
+    nSylR100::tAIRuntimeManager inputs({"", rig.kGUID, &descriptor});
+    inputs.configureChannel({.divisor = 83, .samples = 100}, 0, rig.status);
+    f64 mean = 7;
+    inputs.readAverages({&mean, 1}, rig.status);
+    EXPECT_EQ(rig.takeCode(), -201188);
+    EXPECT_EQ(mean, 7);
+}
+
+}  // namespace
