@@ -8,6 +8,7 @@
 #include "kvvarop/ai/tBaseAIDeviceFIFO.h"
 #include "kvvaror/configurationStore.h"
 #include "kvvaror/routables/qrtRoutables.h"
+#include "support/allocations.h"
 #include "tOlderRig.h"
 
 namespace nAcquisition {
@@ -195,6 +196,27 @@ TEST(Start, ASimulatedDeviceNeedsNoFileAndRunsATaskWithoutSamples) {
         nKelm100::removeDevice(guid, status);
         EXPECT_EQ(status.code, 0) << status.getFile() << ':' << status.getLine();
         EXPECT_EQ(nKvHostSim::removeDevice(kID), 0u);
+    }
+}
+
+TEST(Start, SurvivesEachRefusedAllocation) {
+    for (const char* name : {"PCI-R740", "PXI-R745", "PCI-R763"}) {
+        tOlderRig rig(name);
+        nKvRt120::tDriverProxy proxy(rig.device.getGUID(), rig.status);
+        u32 granted = 0;
+        for (bool wasRefused = true; wasRefused && !testing::Test::HasFailure(); ++granted) {
+            SCOPED_TRACE(testing::Message() << name << ' ' << granted);
+            ASSERT_EQ(rig.control(17), 0);
+            tStatus2 status;
+            {
+                const nTest::tRefusedAllocation refusal(granted);
+                proxy.control(8, nullptr, nullptr, status);
+                wasRefused = refusal.hasHappened();
+            }
+            EXPECT_TRUE(status.code == 0 || status.code == -50352 || status.code == -50150) << status.code;
+        }
+        EXPECT_GT(granted, 80u);
+        expectItAcquires(rig);
     }
 }
 
