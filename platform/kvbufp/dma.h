@@ -72,6 +72,7 @@ inline constexpr u32 kDMABytesPerTransfer = 2;  // what the board moves together
 // These a channel only keeps. An input's FIFO is in the FPGA's memory or on the chip.
 inline constexpr u32 kDMAAttribute3 = 3, kDMAAttribute3Value = 4;
 inline constexpr u32 kDMAInputFIFOKind = 0x10001, kDMAFromLargeMemory = 0x10004, kDMAFromSmallFIFO = 0x10005;
+inline constexpr u32 kDMAOutputRequest = 0x10003, kDMAKeepFIFOFilled = 0x1000C, kDMAOneSampleAhead = 0x1000D;
 
 class tDMATapPrimitiveSettings
     : public nKvBufR100::tListedSettings<tDMATapPrimitiveSettings, nKvRt100::tPrimitiveSettings> {

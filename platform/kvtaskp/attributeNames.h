@@ -152,9 +152,9 @@ inline constexpr tRealListId kAOOutputCoefficients{6449};  // volts to codes, lo
 inline constexpr tIntegerId kAOTransferMechanism{308};     // tDataTransferActiveTransferMode
 inline constexpr tIntegerId kAOTransferCondition{6204};    // tOutputDataTransferCondition
 inline constexpr tUnsignedId kAOOnlyOnboardMemory{6202};
-inline constexpr tUnsignedId kAOChannelAttribute304{304};
+inline constexpr tUnsignedId kAOGroundReference{304};  // not 0: all outputs of the board are at 0 V
 inline constexpr tUnsignedId kAOChannelAttribute307{307};
-inline constexpr tUnsignedId kAOChannelAttribute6192{6192};
+inline constexpr tUnsignedId kAOAllowGroundReference{6192};
 inline constexpr tUnsignedId kAOChannelAttribute6287{6287};
 
 // Output device, analog or digital

@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "kvdiagp/statusHelpers.h"
+#include "kvvarorlp/values/tolerance.h"
 
 namespace nSylX100 {
 
@@ -49,6 +50,13 @@ f64 tRange::getSpan(tStatus2& status) const {
 
 bool tRange::contains(f64 value) const {
     return high_.isSet() && low_.getOr(value) <= value && value <= high_.getOr(value);
+}
+
+bool tRange::containsWithin(const tRange& other, f64 tolerance) const {
+    using nSylRLP100::lessOrApproximatelyEqual;
+    return high_.isSet() &&
+           lessOrApproximatelyEqual(low_.getOr(-HUGE_VAL), other.low_.getOr(-HUGE_VAL), tolerance) &&
+           lessOrApproximatelyEqual(other.high_.getOr(HUGE_VAL), high_.getOr(0), tolerance);
 }
 
 bool tRange::reachesBelowZero() const {

@@ -36,6 +36,8 @@ class tRange {
 
     bool contains(f64 value) const;
     bool excludes(f64 value) const { return !contains(value); }
+    bool contains(const tRange& other) const { return containsWithin(other, 0); }
+    bool containsWithin(const tRange& other, f64 tolerance) const;  // end by end: `other` may be upside down
     bool reachesBelowZero() const;
 
   private:

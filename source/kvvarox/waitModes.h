@@ -19,4 +19,16 @@ void applyWaitMode(Stream& stream, i32 waitMode, f64 sleepSeconds, tStatus2& sta
     stream.setSleepTime(nSylRLP100::clampToInteger<u32>(sleepSeconds * kMillisecondsPerSecond), status);
 }
 
+// The same for the block of a wait for the next sample clock.
+inline i32 getClockWaitMode(i32 waitMode) {
+    enum : i32 { kByInterrupt = 0, kPolling = 1, kYielding = 2, kSleeping = 3 };
+    return waitMode == kWaitPoll    ? kPolling
+           : waitMode == kWaitYield ? kYielding
+           : waitMode == kWaitSleep ? kSleeping
+                                    : kByInterrupt;
+}
+
+// So many waits of a single-point loop are never checked for lateness.
+inline constexpr u32 kLeastUncheckedClocks = 10;
+
 }  // namespace nSylX100

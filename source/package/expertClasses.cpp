@@ -4,6 +4,7 @@
 #include "kvvarox/accessories/tChildAccessoriesPhysicalChannelMapper.h"
 #include "kvvarox/ai/tAIDeviceExpert.h"
 #include "kvvarox/ai/tAISampleLevelTimingExpert.h"
+#include "kvvarox/ao/tAORefactorDeviceExpert.h"
 #include "kvvarox/cdio/streamBuilders.h"
 #include "kvvarox/cdio/tCDIOChannelExpert.h"
 #include "kvvarox/cdio/tCDIODeviceExpert.h"
@@ -49,7 +50,11 @@ tClassRows registerExpertClasses() {
         KV_ABSTRACT_CLASS(nSylX100::tAITimingExpert),
         KV_CLASS(nSylX100::tDummyAICalibrationDataRetriever),
         KV_ABSTRACT_CLASS(nSylX100::iAOCalibrationDataRetriever),
+        KV_CLASS(nSylX100::tAODeviceExpert),
         KV_CLASS(nSylX100::tDummyAOCalibrationDataRetriever),
+        KV_CLASS(nSylX100::tAORefactorChannelExpert),
+        KV_CLASS(nSylX100::tAORefactorDeviceExpert),
+        KV_CLASS(nSylX100::tAORefactorTimingExpert),
         KV_CLASS(nSylX100::tCDIOChannelExpert),
         KV_CLASS(nSylX100::tCDIODeviceExpert),
         KV_CLASS(nSylX100::tCDIOInputStreamSettingsBuilder),

@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "stressDigitalLines.h"
+#include "stressOutputs.h"
 #include "tStressedBoard.h"
 
 // Random acquisitions with random faults, for some seconds, beginning with a random seed.
@@ -30,6 +31,8 @@ void runSeed(u64 seed, tJournal& journal) {
     tStressedBoard(accessTime, random.fork(), journal).run();
     if (random.oneIn(3))
         stressDigitalLines(random.fork(), journal);
+    if (random.oneIn(3))
+        stressOutputs(random.fork(), journal);
 }
 
 TEST(Stress, EveryAcquisitionEndsAsItShould) {

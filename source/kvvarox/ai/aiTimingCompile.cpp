@@ -3,6 +3,7 @@
 #include "kvvarorlp/values/checkedConversion.h"
 #include "kvvarox/ai/tAISampleLevelTimingExpert.h"
 #include "kvvarox/rangeDescriptions.h"
+#include "kvvarox/waitModes.h"
 
 // From the timing attributes to routes and to the timing engine's block. Every field that a compile can write
 // is written by each one, and all sources come by routes.
@@ -191,7 +192,6 @@ void tAISampleLevelTimingExpert::checkCountsAroundTrigger(const tAITiming& timin
 
 void tAISampleLevelTimingExpert::compileOptions(u32 repeatFactor, tAITiming& timing, tStatus2& status) {
     constexpr f64 kMillisecondsPerSecond = 1000;
-    constexpr u32 kLeastUncheckedClocks = 10;
     maximumRate_.setCoercedValue(timing.maximumRate, status);
     if (timing.isSinglePoint && uncheckedClocks_.getCoercedValue() < kLeastUncheckedClocks)
         uncheckedClocks_.setCoercedValue(kLeastUncheckedClocks, status);

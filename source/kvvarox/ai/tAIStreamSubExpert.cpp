@@ -58,14 +58,6 @@ u32 getTapWaiterMode(i32 waitMode) {
     return waitMode == kWaitBlocking ? kWaiting : waitMode == kWaitYield ? kYielding : kPolling;
 }
 
-i32 getClockWaitMode(i32 waitMode) {
-    enum : i32 { kByInterrupt = 0, kPolling = 1, kYielding = 2, kSleeping = 3 };
-    return waitMode == kWaitPoll    ? kPolling
-           : waitMode == kWaitYield ? kYielding
-           : waitMode == kWaitSleep ? kSleeping
-                                    : kByInterrupt;
-}
-
 // An on-demand record has more scans than the one that is wanted: a converter that lags gives stale ones
 // first, any other gives what the shortest record has after it.
 void setSkipping(nSylR100::tAIImmediateTapSettings& tap, const tAITransferPlan& plan) {

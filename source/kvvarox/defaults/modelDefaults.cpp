@@ -185,7 +185,7 @@ constexpr tAccessoryAIChannelDefaultsEntry kAccessoryAIChannelDefaults[]{
 template <u32 samples>
 constexpr tRow kAOMemory[]{{kOutputOnboardBufferSize, samples, between(0u, samples)}};
 constexpr tRow k12BitOutputs[]{{kAOResolution, 12.0, oneOf<12.0>}};
-constexpr tRow kNewerOutputs[]{{kAOChannelAttribute6192, 0}};
+constexpr tRow kNewerOutputs[]{{kAOAllowGroundReference, 0}};
 
 constexpr tExpertDefaultsGroup makeAO(tDefaultRows memory, tDefaultsSetter timing,
                                       tDefaultRows outputs = {}) {

@@ -1,0 +1,254 @@
+#include "kvvarox/ao/tAOTransferPlan.h"
+
+#include <algorithm>
+#include <limits>
+
+namespace nSylX100 {
+
+tAOTransferPlan::tAOTransferPlan(const tAOBoard& device, tAODeviceAttributes& attributes,
+                                 const tAOTiming& timing, const tAOSharedValues& channels, u32 channelCount)
+    : device(device),
+      attributes(attributes),
+      timing(timing),
+      channelCount(channelCount),
+      updateSize(channelCount * device.getOutput().sampleSizeInBytes),
+      isOnlyOnboard(channels.onlyOnboard.value != 0),
+      mechanism(channels.mechanism.value),
+      condition(channels.condition.value),
+      requested_(channels),
+      memoryWindow_(device.memory * device.getOutput().sampleSizeInBytes) {}
+
+// ---- The buffers on the host and on the board
+
+void tAOTransferPlan::sizeBuffers(tStatus2& status) {
+    constexpr u32 kUsualBufferSize = 1000;
+    if (!attributes.bufferSize.isUserSet(status) && mechanism != kProgrammedIO)
+        attributes.bufferSize.setCoercedValue(kUsualBufferSize, status);
+    if (u64{getBufferSize()} * updateSize > std::numeric_limits<u32>::max())
+        raise(status, kStatusNoMemory, tReport().attribute(attributes.bufferSize));
+
+    sizeOnboardBuffer(status);
+    const u32 onboardSize = attributes.onboardBufferSize.getCoercedValue();
+    if (isOnlyOnboard && isBuffered() && getBufferSize() > onboardSize)
+        raise(status, kStatusOnboardMemoryTooSmall,
+              tReport()
+                  .add(kItemOnboardSamples, onboardSize * channelCount)
+                  .add(kItemBufferSize, getBufferSize() * channelCount));
+}
+
+// A FIFO has the size that it has; of a large memory a task may use less.
+void tAOTransferPlan::sizeOnboardBuffer(tStatus2& status) {
+    tAttribute<u32>& size = attributes.onboardBufferSize;
+    const u32 largest = device.memory / channelCount;
+    if (!size.isUserSet(status)) {
+        size.setCoercedValue(largest, status);
+        isWindowWhole_ = device.memory % channelCount == 0;
+        isHalfWindowWhole_ = device.memory / 2 % channelCount == 0;
+    } else if (device.hasLargeMemory()) {
+        chooseMemoryWindow(status);
+    } else if (size.getUserValue() != largest) {
+        refuseOnboardSize(largest, status);
+    }
+    if (device.hasLargeMemory()) {
+        isWindowWhole_ = isWindowWhole_ && memoryWindow_ == getOnboardBytes();
+        isHalfWindowWhole_ = isHalfWindowWhole_ && getHalfWindow() % updateSize == 0;
+    }
+}
+
+// The smallest power of two that holds the user's size.
+void tAOTransferPlan::chooseMemoryWindow(tStatus2& status) {
+    constexpr u64 kSmallestWindow = 64;
+    tAttribute<u32>& size = attributes.onboardBufferSize;
+    std::vector<u32> allowed;
+    for (u64 bytes = kSmallestWindow; bytes <= memoryWindow_; bytes *= 2) {
+        const u32 updates = static_cast<u32>(bytes / updateSize);
+        if (updates >= size.getUserValue()) {
+            size.setCoercedValue(updates, status);
+            memoryWindow_ = static_cast<u32>(bytes);
+            return;
+        }
+        tryAllocate(&status.code, [&] { allowed.push_back(updates); });
+    }
+    refuseOnboardSize(allowed, status);
+}
+
+void tAOTransferPlan::refuseOnboardSize(const nKvExpert200::tReportValue& allowed, tStatus2& status) const {
+    raise(status, kStatusValueOutOfRange,
+          tReport()
+              .device(device.guid)
+              .newLine()
+              .attribute(kOutputOnboardBufferSize)
+              .add(kItemRequestedValue, attributes.onboardBufferSize.getUserValue())
+              .newLine()
+              .add(kItemAllowedValues, allowed));
+}
+
+// In bytes; of a large memory only.
+u32 tAOTransferPlan::getHalfWindow() const {
+    return std::min(memoryWindow_ / 2, device.getOutput().outputWindow->halfLevelInBytes);
+}
+
+// In updates.
+u32 tAOTransferPlan::getHalfBuffer() const {
+    u32 half = attributes.onboardBufferSize.getCoercedValue() / 2;
+    if (device.hasLargeMemory())
+        half = std::min(half, getHalfWindow() / updateSize);
+    return std::max(half, 1u);
+}
+
+u32 tAOTransferPlan::getConditionBytes() const {
+    const u32 bytes = condition == kRequestHalfFIFO    ? getHalfBuffer() * updateSize
+                      : condition == kRequestWholeFIFO ? getOnboardBytes()
+                                                       : 0;
+    return std::max(bytes, device.getOutput().sampleSizeInBytes);
+}
+
+// More bytes than can be counted are more than will ever go out.
+u64 tAOTransferPlan::getTotalBytes() const {
+    return std::min(timing.samplesPerChannel, std::numeric_limits<u64>::max() / updateSize) * updateSize;
+}
+
+// ---- Mechanism and waiting
+
+void tAOTransferPlan::chooseMechanism(tStatus2& status) {
+    constexpr i32 kDefaultMechanisms[]{kDMA, kInterrupts, kTransferMechanism12590};
+    if (status.code < 0)
+        return;
+    if (!isBuffered()) {
+        configureWaitMode(status);
+        return checkUnbuffered(status);
+    }
+    if (!timing.isHardwareTimed())
+        return raise(
+            status, kStatusBufferWithOnDemand,
+            tReport().conflict(attributes.bufferSize).conflict(kSampleTimingType, timing.timingType));
+    if (!requested_.mechanism.isSet)
+        mechanism = kDefaultMechanisms[device.getOutput().defaultMechanism];
+    configureWaitMode(status);
+    if (mechanism == kProgrammedIO)
+        raise(status, kStatusOutputBufferWithProgrammedIO,
+              tReport().conflict(attributes.bufferSize).conflict(kAOTransferMechanism, mechanism));
+    if (requested_.option6287.value != 0)
+        raise(status, kStatusOutputOptionNeedsProgrammedIO,
+              tReport()
+                  .conflict(kAOChannelAttribute6287, requested_.option6287.value)
+                  .conflict(kAOTransferMechanism, mechanism));
+
+    resolveRequestCondition(status);
+    if (isByInterrupts())
+        sizeRefill(status);
+    checkGranularity(status);
+    if (!isByInterrupts())
+        checkTransferGranule(status);
+}
+
+// Only a write into a buffer can wait.
+void tAOTransferPlan::configureWaitMode(tStatus2& status) {
+    tAttribute<i32>& mode = attributes.waitMode;
+    if (isBuffered() && mode.isDefault(status))
+        mode.setCoercedValue(kWaitYield, status);
+    else if (!isBuffered() && mode.isSet(status))
+        raise(status, kStatusWaitModeNotAllowed,
+              tReport()
+                  .conflict(mode)
+                  .conflict(kSampleTimingType, timing.timingType)
+                  .conflict(kSampleMode, timing.sampleMode)
+                  .conflict(attributes.bufferSize)
+                  .conflict(kAITransferMechanism, mechanism));
+}
+
+void tAOTransferPlan::checkUnbuffered(tStatus2& status) const {
+    if (mechanism != kProgrammedIO && timing.isSinglePoint())
+        raise(status, kStatusOutputMechanismWithSinglePoint,
+              tReport().conflict(kAOTransferMechanism, mechanism));
+    else if (mechanism != kProgrammedIO)
+        raise(status, kStatusOutputMechanismNeedsBuffer,
+              tReport().conflict(attributes.bufferSize).conflict(kAOTransferMechanism, mechanism));
+    else if (getBufferSize() != 0)
+        raise(status, kStatusBufferWithSinglePoint,
+              tReport().conflict(attributes.bufferSize).conflict(kSampleMode, timing.sampleMode));
+    else if (requested_.option6287.value != 0 && timing.isSoftwareUpdate)
+        raise(status, kStatusOutputOptionWithSoftwareUpdate);
+    else if (requested_.option6287.value != 0 && timing.isSinglePoint())
+        raise(status, kStatusOutputOptionWithSinglePoint);
+}
+
+// ---- When the board asks for samples, and how many it gets
+
+// A buffer that is not repeated must be able to answer a whole request.
+void tAOTransferPlan::resolveRequestCondition(tStatus2& status) {
+    if (requested_.condition.isSet) {
+        if (device.hasLargeMemory() && isByInterrupts())
+            raise(status, kStatusUnknownAttribute,
+                  tReport().device(device.guid).attribute(kAOTransferCondition));
+        return;
+    }
+    // DMA moves parts of updates too.
+    const u32 whole = attributes.onboardBufferSize.getCoercedValue() + (!isByInterrupts() && !isWindowWhole_);
+    const u32 half = getHalfBuffer() + (!isByInterrupts() && !isHalfWindowWhole_);
+    if (getBufferSize() < whole && !attributes.allowsRegeneration())
+        condition = half < getBufferSize() ? kRequestHalfFIFO : kRequestOneSample;
+    else
+        condition = isByInterrupts() ? kRequestHalfFIFO : kRequestWholeFIFO;
+}
+
+void tAOTransferPlan::sizeRefill(tStatus2& status) {
+    const bool isOneUpdate = condition == kRequestOneSample;
+    u32 samples = channelCount * (isOneUpdate ? 1 : getHalfBuffer());
+    if (device.getOutput().transferGranularity > 1 && samples % 2 != 0)
+        samples = isOneUpdate ? samples + 1 : samples - 1;
+    samplesPerRefill = std::max(samples, 1u);
+    if (getBufferSize() * channelCount < samplesPerRefill && !attributes.allowsRegeneration())
+        raise(status, kStatusBufferTooSmall);
+}
+
+void tAOTransferPlan::checkGranularity(tStatus2& status) const {
+    const u32 granularity = device.getOutput().transferGranularity;
+    if (timing.isContinuous() || granularity <= 1)
+        return;
+    if (timing.samplesPerChannel % granularity * channelCount % granularity != 0)
+        raise(status, kStatusSampleCountNotAMultiple,
+              tReport()
+                  .attribute(kSamplesPerChannel, timing.samplesPerChannel)
+                  .attribute(kChannelCount, channelCount));
+    else if (getBufferSize() * channelCount % granularity != 0)
+        raise(status, kStatusBufferSizeNotAMultiple,
+              tReport().attribute(attributes.bufferSize).attribute(kChannelCount, channelCount));
+}
+
+void tAOTransferPlan::checkTransferGranule(tStatus2& status) const {
+    constexpr u32 kBytesPerWord = 4, kNarrowSampleBits = 16;
+    const u32 granule = timing.transferGranule;
+    const u64 sampleSize = device.getOutput().resolution > kNarrowSampleBits ? sizeof(u32) : sizeof(u16);
+    const auto describe = [&](tReport&& report) -> tReport& {
+        return report.addID(kItemProperty, kOutputTransferGranule).add(kItemRequestedValue, granule);
+    };
+    if (sampleSize * channelCount * granule % kBytesPerWord != 0)
+        raise(status, kStatusIntervalNotAMultipleOfTransfer, describe(tReport()));
+    else if (granule != 0 && getBufferSize() % granule != 0)
+        raise(status, kStatusBufferNotAMultipleOfInterval,
+              describe(tReport()).add(kItemBufferSize, getBufferSize()));
+}
+
+// ---- What the timing engine must know of it
+
+void tAOTransferPlan::completeTimingRecord(nSylP100::tAOTimingRecord& record) const {
+    enum : i32 { kNoSuchRequest = -1, kWhenEmpty, kWhenHalfEmpty, kUntilFull };
+    record.takesSamplesFromFIFO = isBuffered();
+    if (isBuffered()) {
+        const i32 inUse = getConditionInUse();
+        record.requestCondition = inUse == kRequestOneSample   ? kWhenEmpty
+                                  : inUse == kRequestHalfFIFO  ? kWhenHalfEmpty
+                                  : inUse == kRequestWholeFIFO ? kUntilFull
+                                                               : kNoSuchRequest;
+        record.regeneratesFromFIFO = isOnlyOnboard;
+    }
+    if (device.hasLargeMemory()) {
+        record.hasOwnMemoryWindow = 1;
+        record.memoryWindow = memoryWindow_;
+        record.halfWindow = getHalfWindow();
+        record.totalBytes = isOnlyOnboard ? getBufferBytes() : timing.isContinuous() ? 0 : getTotalBytes();
+    }
+}
+
+}  // namespace nSylX100

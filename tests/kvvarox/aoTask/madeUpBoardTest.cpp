@@ -1,0 +1,244 @@
+// What no model has yet: several references, offsets, unipolar and fixed ranges, external sources.
+#include "kvvarox/ao/committalStrategies.h"
+#include "kvvarox/ao/tAORefactorChannelExpert.h"
+#include "support/expertRig.h"
+#include "support/loadedModule.h"
+
+namespace nExpertRig {
+namespace {
+
+using nSylRLP100::tAOCapabilityRecord;
+
+constexpr f64 kReferences[]{1, 2, 5, 10}, kOffsets[]{0, 5};
+constexpr std::string_view kSources[]{"APFI0", "ao0", "ao1"};
+constexpr nSylRLP100::tAOFixedRange kFixedRange{true, 0, 10};
+
+enum tFeature : u32 { kPlain = 0, kUnipolar = 1, kFixed = 2, kExternal = 4 };
+
+// Its ao1, whose attributes take any value.
+struct tMadeUpOutput {
+    explicit tMadeUpOutput(u32 features) {
+        record.internalReferences = features & kFixed ? std::span(kReferences).last(1) : kReferences;
+        record.internalOffsets = kOffsets;
+        record.isUnipolarCapable = features & kUnipolar;
+        record.unipolarRange = {10, 0};
+        record.fixedRange = features & kFixed ? &kFixedRange : nullptr;
+        if (features & kExternal) {
+            record.externalRange = {11, -11};
+            record.externalReferenceSources = record.externalOffsetSources = kSources;
+        }
+        board.aoRecord = &record;
+        channel.emplace(device, retriever, u"out", u"ao1", 1, nullptr, nullptr, status);
+        task.channels[u"out"] = &*channel;
+    }
+
+    template <class T>
+    tAttribute<T>& find(nKvExpert200::tAttributeId<T> id) {
+        return *castToAttribute<T>(channel->queryChannelAttributePtr(id, status));
+    }
+    template <class T>
+    void set(nKvExpert200::tAttributeId<T> id, const std::type_identity_t<T>& value) {
+        find(id).attachRange(nullptr, nullptr);
+        find(id).setValue(kStateUserSet, value, status);
+    }
+    i32 verify() {
+        channel->verifyChannel(status);
+        return std::exchange(status, {}).code;
+    }
+    i32 getCode(f64 volts) {
+        u32 count = 0;
+        std::array<u8, 2> frame{};
+        channel->configureOutputScaling(1, 0, status);
+        channel->getScaledOutputExpression(count, status)->evaluate(volts, frame, status);
+        return frame[0] | frame[1] << 8;
+    }
+
+    tStatus2 status;
+    nSylRLP100::tBoardDescriptor board = findBoard("PXIe-R754");
+    tAOCapabilityRecord record = *board.aoRecord;
+    const tStoredDevice stored{board};
+    tKeepingTask task;
+    const std::unique_ptr<nKvRoute220::iTerminalUtilities> terminals =
+        nKvRoute220::tTerminalUtilitiesFactory::createTerminalUtilities(0, u"", status);
+    const tAOBoard device{&task, terminals.get(), &board, kDevice, u"Dev1"};
+    tDummyAOCalibrationDataRetriever retriever;
+    std::optional<tAORefactorChannelExpert> channel;
+};
+
+struct tRangeCase {
+    u32 features;
+    struct {
+        f64 minimum, maximum;
+        std::optional<f64> reference, low, high, offset;
+    } given;
+    i32 code;
+    struct tOutcome {
+        f64 minimum, maximum, reference, low, high;
+        i32 polarity, referenceSource, offsetSource;
+        bool operator==(const tOutcome&) const = default;
+    } outcome = {};
+};
+
+constexpr std::nullopt_t _ = std::nullopt;
+// clang-format off
+const tRangeCase kRangeCases[]{
+    //                   limits    ref  low high offset        limits   ref  low high  DAC record
+    // Nothing given: the narrowest range that holds the limits.
+    {kPlain,            {  0,   0,   _,   _,  _,  _}, 0,      { 0,   0,  1,  -1,  1,  1, 6, 7}},
+    {kPlain,            { -3,   1,   _,   _,  _,  _}, 0,      {-3,   1,  5,  -5,  5,  1, 1, 7}},
+    {kUnipolar,         {  0,   4,   _,   _,  _,  _}, 0,      { 0,   4,  5,   0,  5,  0, 1, 7}},
+    {kUnipolar,         { -1,   2,   _,   _,  _,  _}, 0,      {-1,   2,  2,  -2,  2,  1, 5, 7}},
+    {kUnipolar,         { -1,   2,   _,   0,  _,  _}, 0,      { 0,   2, 10,   0, 10,  0, 0, 7}},
+    {kUnipolar | kFixed,{  1,   2,   _,   _,  _,  _}, 0,      { 1,   2, 10,   0, 10,  0, 0, 7}},
+    {kUnipolar | kFixed,{ -1,   2,   _,   _,  _,  _}, -200077},
+    // The reference.
+    {kPlain,            { -8,   8,   5,   _,  _,  _}, 0,      {-5,   5,  5,  -5,  5,  1, 1, 7}},
+    {kPlain,            {  1,   8,   5,   _,  _,  _}, -200867},
+    {kPlain,            { -8,   1,   5,  -1,  1,  _}, 0,      {-5,   1,  5,  -5,  5,  1, 1, 7}},
+    {kUnipolar,         {  0,   2,   5,   _,  _,  _}, 0,      { 0,   2,  5,   0,  5,  0, 1, 7}},
+    {kUnipolar,         { -1,   2,   5,   _,  _,  _}, 0,      {-1,   2,  5,  -5,  5,  1, 1, 7}},
+    {kUnipolar,         {  0,   2,   5,   0,  _,  _}, 0,      { 0,   2,  5,   0,  5,  0, 1, 7}},
+    {kPlain,            {  0,   1,   3,   _,  _,  _}, -200077},
+    {kPlain,            {  0,   1,   2,   _,  3,  _}, -200077},
+    {kPlain,            {  0,   1,   2,  -3,  _,  _}, -200077},
+    {kPlain,            { -9,  -5,   5,   _,  _,  _}, -200868},
+    {kExternal,         { -9,  -5,   5,   _,  _,  _}, -200867},
+    {kUnipolar | kFixed,{  0,   1,  10,   _, 11,  _}, -200077},
+    // The ends of the range.
+    {kUnipolar,         {  0,   1,   _,   0,  3,  _}, 0,      { 0,   1,  5,   0,  5,  0, 1, 7}},
+    {kPlain,            {  0,   1,   _,  -3,  1,  _}, 0,      { 0,   1,  5,  -5,  5,  1, 1, 7}},
+    {kPlain,            {  0,   1,   _,   _,  2,  _}, 0,      { 0,   1,  2,  -2,  2,  1, 5, 7}},
+    {kPlain,            {  0,   1,   _,  -2,  _,  _}, 0,      { 0,   1,  2,  -2,  2,  1, 5, 7}},
+    {kPlain,            {  0,   1,   _,   _, 11,  _}, -200077},
+    {kUnipolar | kFixed,{  0,   1,   _,   0,  3,  _}, 0,      { 0,   1, 10,   0, 10,  0, 0, 7}},
+    {kUnipolar | kFixed,{  0,   1,   _,   _,  3,  _}, 0,      { 0,   1, 10,   0, 10,  0, 0, 7}},
+    {kUnipolar | kFixed,{  0,   1,   _,  -3,  3,  _}, -200077},
+    {kPlain,            {  4,   6,   _,   _,  2,  _}, -200872},
+    {kPlain,            { -6,  -4,   _,   _,  2,  _}, -200873},
+    {kExternal,         { -6,  -4,   _,   _,  2,  _}, -200872},
+    // The offset.
+    {kPlain,            {  4,   7,   _,   _,  _,  5}, 0,      { 4,   7,  2,  -2,  2,  1, 5, 1}},
+    {kUnipolar,         {  5,   7,   _,   _,  _,  5}, 0,      { 5,   7,  2,   0,  2,  0, 5, 1}},
+    {kPlain,            {  0,   9,   2,   _,  _,  5}, 0,      { 3,   7,  2,  -2,  2,  1, 5, 1}},
+    {kUnipolar,         {  5,   6,   2,   _,  _,  5}, 0,      { 5,   6,  2,   0,  2,  0, 5, 1}},
+    {kPlain,            {  0,   1,   _,   _,  _,  3}, -200077},
+    {kPlain,            { -6,   1,   _,   _,  _,  5}, -200870},
+    {kExternal,         { -6,   1,   _,   _,  _,  5}, -200869},
+    {kPlain,            {  7,   9,   2,   _,  _,  5}, -200866},
+    {kPlain,            {  7,   9,   _,   _,  2,  5}, -200871},
+};
+// clang-format on
+
+TEST(MadeUpOutput, WhatIsLeftOpenFollowsFromWhatIsGiven) {
+    for (const tRangeCase& row : kRangeCases) {
+        SCOPED_TRACE("row " + std::to_string(&row - kRangeCases));
+        tMadeUpOutput output(row.features);
+        const auto& [minimum, maximum, reference, low, high, offset] = row.given;
+        output.set(kAOMinimum, minimum);
+        output.set(kAOMaximum, maximum);
+        for (const auto& [id, value] : {std::pair{kAOReferenceValue, reference},
+                                        {kAORangeLow, low},
+                                        {kAORangeHigh, high},
+                                        {kAOOffsetValue, offset}})
+            if (value)
+                output.set(id, *value);
+        EXPECT_EQ(output.verify(), row.code);
+        if (row.code != 0)
+            continue;
+        const auto get = [&](auto id) { return output.find(id).getCoercedValue(); };
+        const nSylP100::tAODACChannelRecord record = output.channel->getDACChannelRecord(0).record;
+        EXPECT_EQ((tRangeCase::tOutcome{get(kAOMinimum), get(kAOMaximum), get(kAOReferenceValue),
+                                        get(kAORangeLow), get(kAORangeHigh), record.polarity,
+                                        record.referenceSource, record.offsetSource}),
+                  row.outcome);
+    }
+}
+
+TEST(MadeUpOutput, AUnipolarRangeHasUnsignedCodesAndLeavesNothingBehind) {
+    tMadeUpOutput output(kUnipolar);
+    output.set(kAOMaximum, 5);
+    ASSERT_EQ(output.verify(), 0);
+    EXPECT_EQ(output.getCode(3.75), 49152);
+    EXPECT_EQ(output.getCode(5), 65535);
+    output.set(kAOMinimum, -10);
+    EXPECT_EQ(output.channel->scaleReverse(10, 0, 0, nullptr, output.status), 32768);
+    EXPECT_EQ(output.channel->scaleForward(1, 0, 0, nullptr, output.status), 0.00030517578125);
+    EXPECT_EQ(output.getCode(-5), 65536 - 16384);
+}
+
+TEST(MadeUpOutput, AnExternalSourceIsATerminalOfThisBoardButNotItsOwnOutput) {
+    struct tCase {
+        const char16_t *requested, *coerced;
+        i32 source;
+    };
+    constexpr tCase kCases[]{{u"apfi0", u"/Dev1/APFI0", 3}, {u"/Dev1/APFI0", u"/Dev1/APFI0", 3},
+                             {u"ao0", u"Dev1/ao0", 8},      {u"Dev1/ao0", u"Dev1/ao0", 8},
+                             {u"ao1", nullptr, 0},          {u"APFI1", nullptr, 0},
+                             {u"Dev2/ao0", nullptr, 0},     {u"", nullptr, 0}};
+    for (const bool isOffset : {false, true}) {
+        tMadeUpOutput output(kExternal);
+        const auto terminal = isOffset ? kAOExternalOffsetSource : kAOExternalReferenceSource;
+        const auto value = isOffset ? kAOOffsetValue : kAOReferenceValue;
+        output.set(isOffset ? kAOOffsetSource : kAOReferenceSource, kExternalSource);
+        EXPECT_EQ(output.verify(), -200540);
+        output.set(value, 3.3);
+        for (const tCase& row : kCases) {
+            SCOPED_TRACE(&row - kCases);
+            output.set(terminal, row.requested);
+            output.channel->verifyChannel(output.status);
+            if (row.coerced == nullptr) {
+                EXPECT_EQ(getItemValues<std::u16string>(output.status, 19),
+                          (std::vector<std::u16string>{u"/Dev1/APFI0", u"Dev1/ao0"}));
+                EXPECT_EQ(output.verify(), -200077);
+                continue;
+            }
+            ASSERT_EQ(output.status.code, 0);
+            const nSylP100::tAODACChannelRecord record = output.channel->getDACChannelRecord(0).record;
+            EXPECT_EQ(isOffset ? record.offsetSource : record.referenceSource, row.source);
+            EXPECT_EQ(output.find(terminal).getCoercedValue(), row.coerced);
+        }
+        output.set(terminal, u"APFI0");
+        output.set(value, 11.5);
+        EXPECT_EQ(output.verify(), -200077);
+    }
+}
+
+TEST(MadeUpOutput, TheOptionForProgrammedIORefusesTheOtherMechanisms) {
+    tMadeUpOutput output(kPlain);
+    output.set(kAOChannelAttribute6287, 1);
+    EXPECT_EQ(output.verify(), 0);
+    output.set(kAOTransferMechanism, kDMA);
+    EXPECT_EQ(output.verify(), -200169);
+}
+
+TEST(GroundSwitch, WhatDidNotArriveIsSentAgain) {
+    struct tFailingTask : nTest::tRecordingTask {
+        void controlPrimitive(const nKvRt100::tControlOperation& operation,
+                              nKvRt100::iControlParameterBlock* in, nKvRt100::iControlParameterBlock* out,
+                              tStatus2& status) override {
+            tRecordingTask::controlPrimitive(operation, in, out, status);
+            setCode(&status.code, std::exchange(result, 0));
+        }
+        i32 result = 0;
+    } task;
+    tGroundDACReferenceCommittalStrategy strategy;
+    strategy.configure(&task, 4, true);
+    tAttribute<u32> isGrounded{kAOGroundReference};
+    isGrounded.setCommittalStrategy(&strategy);
+    const auto commit = [&](u32 value) {
+        tStatus2 status;
+        isGrounded.commitValue(kStateUserSet, value, status);
+        return status.code;
+    };
+    EXPECT_EQ(commit(0), -200971);
+    task.isRunning = true;
+    EXPECT_EQ(commit(0), 0);
+    EXPECT_EQ(commit(0), 0);
+    task.result = -50150;
+    EXPECT_EQ(commit(1), -50150);
+    EXPECT_EQ(commit(1), 0);
+    EXPECT_EQ(task.journal, "control 258 4, control 257 4, control 257 4, ");
+}
+
+}  // namespace
+}  // namespace nExpertRig

@@ -1,0 +1,183 @@
+// What an output task refuses, and what it makes of the sizes that it takes.
+#include "kvvarox/aoTask/tOutputRig.h"
+
+namespace nTest {
+namespace {
+
+using tRig = tOutputRig;
+using tItems = std::vector<u32>;
+
+struct tRefusal {
+    const char* model;
+    i32 code;
+    tItems items;
+    std::function<void(tRig&)> spoil;  // a finite task of 1000 updates on ao1 and ao0
+};
+
+// clang-format off
+const tRefusal kRefusals[]{
+    {"R754", -200077, {43, 36, 115, 116, 0},     [](tRig& r) { r.set(kAOMinimum, -12); }},
+    {"R754", -200082, {43, 25, 43, 25, 43, 25, 0}, [](tRig& r) { r.set(kAOMinimum, 5), r.set(kAOMaximum, -5); }},
+    {"R754", -200077, {43, 36, 19, 0},           [](tRig& r) { r.set(kAOReferenceValue, 5); }},
+    {"R754", -200868, {43, 25, 43, 25, 43, 25, 0}, [](tRig& r) { r.set(kAOReferenceValue, 10), r.set(kAOMinimum, 10); }},
+    {"R754", -200873, {43, 25, 43, 25, 43, 25, 0}, [](tRig& r) { r.set(kAORangeHigh, 10), r.set(kAOMinimum, 10); }},
+    {"R754", -200106, {1, 43},                   [](tRig& r) { r.set(kAOTransferMechanism, kDMA, u"ao0"); }},
+    {"R754", -200106, {1, 43},                   [](tRig& r) { r.set(kAOOnlyOnboardMemory, 1, u"ao1"); }},
+    {"R754", -200656, {0},                       [](tRig& r) { r.set(kAOOnlyOnboardMemory, 1), r.set(kRegenerationMode, kDoNotRegenerate); }},
+    {"R754", -200819, {0},                       [](tRig& r) { r.set(kAOOnlyOnboardMemory, 1), r.set(kAOTransferMechanism, kProgrammedIO); }},
+    {"R754", -200669, {43, 83, 43, 83},          [](tRig& r) { r.set(kAOGroundReference, 1); }},
+    {"R754", -200077, {1, 43, 36, 19},           [](tRig& r) { r.set(kOutputOnboardBufferSize, 8191); }},
+    {"R745", -200077, {1, 43, 36, 19},           [](tRig& r) { r.set(kOutputOnboardBufferSize, 16'777'217); }},
+    {"R754", -200341, {263, 84},                 [](tRig& r) { r.set(kAOOnlyOnboardMemory, 1), r.set(kOutputBufferSize, 4096); }},
+    {"R745", -200341, {263, 84},                 [](tRig& r) { r.set(kAOOnlyOnboardMemory, 1), r.set(kAOTransferMechanism, kDMA), r.reset(kOutputBufferSize), r.set(kOutputOnboardBufferSize, 512); }},
+    {"R754", -50352,  {43, 83},                  [](tRig& r) { r.set(kOutputBufferSize, 2'147'483'648u); }},
+    {"R754", -200217, {43, 25, 43, 25},          [](tRig& r) { r.set(kSampleTimingType, kOnDemand); }},
+    {"R754", -200767, {43, 25, 43, 25},          [](tRig& r) { r.set(kAOTransferMechanism, kProgrammedIO); }},
+    {"R754", -200768, {43, 25, 43, 25},          [](tRig& r) { r.set(kAOTransferMechanism, kDMA), r.set(kOutputBufferSize, 0); }},
+    {"R784", -200769, {43, 25},                  [](tRig& r) { r.set(kAOTransferMechanism, kDMA), r.set(kSampleMode, kHardwareTimedSinglePoint); }},
+    {"R784", -200690, {43, 25, 43, 25},          [](tRig& r) { r.set(kSampleMode, kHardwareTimedSinglePoint); }},
+    {"R784", -200997, {166, 83, 166, 83},        [](tRig& r) { r.set(kSampleMode, kHardwareTimedSinglePoint), r.set(kSampleTimingType, kOnDemand); }},
+    {"R754", -200923, {43, 25, 43, 25, 43, 25, 43, 25, 43, 25}, [](tRig& r) { r.set(kWriteWaitMode, kWaitPoll), r.set(kOutputBufferSize, 0); }},
+    {"R754", -200294, {},                        [](tRig& r) { r.set(kAOTransferMechanism, kInterrupts), r.set(kAOTransferCondition, kRequestHalfFIFO), r.set(kRegenerationMode, kDoNotRegenerate); }},
+    {"R750", -200452, {1, 43},                   [](tRig& r) { r.set(kAOTransferMechanism, kInterrupts), r.set(kAOTransferCondition, kRequestHalfFIFO); }},
+    {"R754", -200877, {166, 36, 84},             [](tRig& r) { r.set(kOutputTransferGranule, 300); }},
+    {"R754", -200917, {166, 36},                 [](tRig& r) { r.renewTask({0}), r.setClock(1000, 1000), r.set(kOutputTransferGranule, 1); }},
+    {"R740", -200692, {43, 83, 43, 83},          [](tRig& r) { r.renewTask({0}), r.setClock(1000, 1000, 1001); }},
+    {"R740", -200693, {43, 83, 43, 83},          [](tRig& r) { r.renewTask({0}), r.setClock(1000, 1001, 1000); }},
+    {"R754", -200332, {43, 83, 136, 45},         [](tRig& r) { r.set(kSampleClockRate, 3e6); }},
+    {"R754", -200332, {43, 83, 116, 136, 45},    [](tRig& r) { r.set(kSampleClockDivisor, 7); }},
+    {"R754", -200831, {},                        [](tRig& r) { r.set(kAOSampleClockIsTimebase, 1); }},
+    {"R754", -200262, {43, 83, 43, 83},          [](tRig& r) { r.reset(kOutputBufferSize), r.reset(kSampleTimingType), r.set(kPauseTriggerType, kDigitalLevel); }},
+    {"R754", -200077, {43, 36, 115, 116},        [](tRig& r) { r.set(kSamplesPerChannel, 1); }},
+    {"R784", 200040,  {},                        [](tRig& r) { r.set(kSampleClockRate, 300e3); }},
+};
+// clang-format on
+
+TEST(OutputRefusals, EachComesWithItsItemsAndTheCorrectedTaskRuns) {
+    for (const tRefusal& refusal : kRefusals) {
+        SCOPED_TRACE(std::to_string(refusal.code) + ", row " + std::to_string(&refusal - kRefusals));
+        tRig rig(refusal.model);
+        rig.setClock(100'000, 1000, 1000);
+        refusal.spoil(rig);
+        ASSERT_EQ(rig.status.code, 0) << rig.describe();
+        rig.task->verify(rig.status);
+        EXPECT_EQ(rig.getReportItems(), refusal.items) << rig.describe();
+        EXPECT_EQ(rig.takeCode(), refusal.code);
+
+        const auto resetAll = [&](auto... ids) { (rig.reset(ids), ...); };
+        resetAll(kAOReferenceValue, kAORangeHigh, kAOTransferMechanism, kAOTransferCondition,
+                 kAOOnlyOnboardMemory, kAOGroundReference, kRegenerationMode, kOutputOnboardBufferSize,
+                 kWriteWaitMode, kOutputTransferGranule, kSampleClockDivisor, kAOSampleClockIsTimebase,
+                 kPauseTriggerType);
+        rig.set(kAOMinimum, -10);
+        rig.set(kAOMaximum, 10);
+        rig.setClock(100'000, 1000, 1000);
+        if (rig.isOlder()) {  // OLDER
+            rig.task->verify(rig.status);
+            continue;
+        }
+        rig.startWith(1000);
+        EXPECT_EQ(rig.finish().size(), 1000u);
+    }
+}
+
+TEST(OutputRefusals, TheTextNamesWhatIsWrong) {
+    tRig rig;
+    const auto expectText = [&](i32 code, std::initializer_list<const char*> parts) {
+        for (const char* part : parts)
+            EXPECT_NE(rig.describe().find(part), std::string::npos) << part << " in " << rig.describe();
+        EXPECT_EQ(rig.takeCode(), code);
+    };
+    rig.task->createChannel(u"again", u"Dev1/AO1", rig.status);
+    EXPECT_EQ(rig.getReportItems(), (tItems{30, 69, 1}));
+    expectText(-200371, {"ao1", "again", "Dev1"});
+
+    rig.set(kAOMinimum, -12, u"ao0");
+    rig.task->verify(rig.status);
+    expectText(-200077, {"ao0", "4487", "-12"});
+
+    rig.set(kAOMinimum, -10);
+    rig.setClock(3e6, 10);
+    rig.task->verify(rig.status);
+    expectText(-200332, {"4932", "2500000"});
+    EXPECT_EQ(rig.get(kMaximumSampleRate), 2.5e6);
+}
+
+TEST(OutputRefusals, TheClaimsOfARefusedTriggerAreGivenUp) {
+    tRig rig("R745");
+    rig.setClock(1000, 10);
+    rig.set(kStartTriggerType, kAnalogEdge);
+    rig.set(kStartTriggerAnalogSource, u"PFI0");
+    rig.set(kStartTriggerLevel, 1);
+    rig.set(kPauseTriggerType, kAnalogLevel);
+    rig.set(kPauseTriggerAnalogSource, u"PFI0");
+    rig.set(kPauseTriggerLevel, 2);
+    rig.task->verify(rig.status);
+    EXPECT_EQ(rig.takeCode(), -200261);
+    rig.set(kStartTriggerLevel, 2);
+    rig.task->verify(rig.status);
+}
+
+TEST(OutputAttributes, ALaterChannelStartsWithTheFirstOnesTransfer) {
+    tRig rig("R754", {1});
+    rig.setClock(1000, 10);
+    rig.set(kAOTransferMechanism, kInterrupts);
+    rig.set(kAOOnlyOnboardMemory, 1);
+    rig.task->createChannel(u"later", u"Dev1/ao0", rig.status);
+    rig.task->verify(rig.status);
+    EXPECT_EQ(rig.get(kAOTransferMechanism, u"later"), kInterrupts);
+    EXPECT_EQ(rig.get(kAOOnlyOnboardMemory, u"later"), 1u);
+    EXPECT_EQ(rig.get(kPhysicalChannel, u"later"), u"Dev1/ao0");
+
+    rig.task->removeChannel(u"ao1", rig.status);
+    rig.task->verify(rig.status);
+    EXPECT_EQ(rig.findBlock<tAORefactorTimingSettings>()->timingRecord.channels, std::vector<u32>{0});
+    EXPECT_EQ(rig.get(kOutputOnboardBufferSize), 8191u);
+}
+
+TEST(OutputAttributes, TheDACsKnowNeitherQuery) {
+    tRig rig;
+    rig.task->commit(rig.status);
+    rig.get(kAODeviceAttribute10730);
+    EXPECT_EQ(rig.takeCode(), -50256);
+    EXPECT_TRUE(rig.get(kAODeviceAttribute10731).empty());
+    EXPECT_EQ(rig.takeCode(), -201194);
+    rig.get(kAOOffsetValue);  // the boards have one offset only
+    EXPECT_EQ(rig.takeCode(), -200452);
+}
+
+TEST(OutputSizes, ALongRunOfAnOlderBoardIsCountedInBuffers) {
+    constexpr u32 kMost = 16'777'216;
+    const std::pair<u64, std::array<u32, 3>> cases[]{
+        {kMost, {kMost, 0, 1}}, {kMost + 1, {1, kMost, 2}}, {2 * kMost, {kMost, kMost, 2}}};
+    tRig rig("R740");
+    for (const auto& [updates, counts] : cases) {
+        rig.setClock(1000, 10, updates);
+        rig.task->verify(rig.status);
+        const nSylP100::tAOTimingRecord& record = rig.findBlock<tAORefactorTimingSettings>()->timingRecord;
+        EXPECT_EQ((std::array{record.firstBufferUpdates, record.laterBufferUpdates, record.buffers}), counts);
+    }
+    EXPECT_EQ(rig.get(kOutputOnboardBufferSize), 1024u);
+}
+
+TEST(OutputSizes, OfALargeMemoryATaskGetsAPowerOfTwo) {
+    tRig rig("R750", {0});
+    rig.setClock(1000, 5000, 6000);
+    rig.set(kAOTransferMechanism, kInterrupts);
+    const auto expectWindow = [&](u32 samples, u32 halfBytes) {
+        rig.task->verify(rig.status);
+        const nSylP100::tAOTimingRecord& record = rig.findBlock<tAORefactorTimingSettings>()->timingRecord;
+        EXPECT_EQ(rig.get(kOutputOnboardBufferSize), samples);
+        EXPECT_EQ(record.memoryWindow, 2 * samples);
+        EXPECT_EQ(record.halfWindow, halfBytes);
+        EXPECT_EQ(record.totalBytes, 12'000u);
+        EXPECT_EQ(rig.findBlock<tAOInterruptWriterSettings>()->refillBytes, halfBytes);
+        EXPECT_EQ(rig.findBlock<tAOInterruptWriterSettings>()->prefillBytes, std::min(2 * samples, 12'000u));
+    };
+    expectWindow(33'554'432, 4096);
+    rig.set(kOutputOnboardBufferSize, 1000);
+    expectWindow(1024, 1024);
+}
+
+}  // namespace
+}  // namespace nTest
