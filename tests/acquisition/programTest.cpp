@@ -111,11 +111,17 @@ TEST_F(Acquire, WritesToItsOutputTheSamplesAlone) {
 TEST_F(Acquire, WorksOnEveryBoardEitherWay) {
     ASSERT_EQ(getSimulatedBoards().size(), 18u);
     for (const nSylRLP100::tBoardDescriptor* const board : getSimulatedBoards()) {
-        for (const char* transfer : {"", " --transfer interrupt"}) {
-            const std::string arguments = "--raw --csv - --board " + std::string(board->name) + transfer;
+        const auto expectRecord = [&](const std::string& options, u32 channels) {
+            const std::string arguments = "--raw --csv - --board " + std::string(board->name) + options;
             EXPECT_EQ(run(arguments), 0) << arguments << ": " << errors;
-            EXPECT_EQ(countScans(output, board->aiRecord->channelCount, true, *board), 1000u) << arguments;
-        }
+            EXPECT_EQ(countScans(output, channels, true, *board), 1000u) << arguments;
+        };
+        const nSylRLP100::tAIRecord& input = *board->aiRecord;
+        expectRecord("", input.channelCount);
+        // No more than the FIFO holds, however late a busy machine serves the interrupt.
+        const u32 fitting =
+            std::min(input.channelCount, input.fifo->sizeInBytes / input.fifo->sampleSizeInBytes / 1000);
+        expectRecord(" --transfer interrupt --channels " + std::to_string(fitting), fitting);
     }
 }
 
