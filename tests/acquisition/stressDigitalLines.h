@@ -9,4 +9,7 @@ namespace nAcquisition {
 // their own.
 void stressDigitalLines(tRandom random, tJournal& journal);
 
+// The same lines through tasks of attributes, which change their way of transfer from run to run.
+void stressDigitalTasks(tRandom random, tJournal& journal);
+
 }  // namespace nAcquisition

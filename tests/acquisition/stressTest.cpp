@@ -33,6 +33,8 @@ void runSeed(u64 seed, tJournal& journal) {
         stressDigitalLines(random.fork(), journal);
     if (random.oneIn(3))
         stressOutputs(random.fork(), journal);
+    if (random.oneIn(3))
+        stressDigitalTasks(random.fork(), journal);
 }
 
 TEST(Stress, EveryAcquisitionEndsAsItShould) {

@@ -1,0 +1,135 @@
+#include "kvvaror/settings/tarselSettings.h"
+#include "kvvarorlp/boards/counterDevices.h"
+#include "kvvctrp/iFilterLineManager.h"
+#include "tLineRig.h"
+
+namespace nTest {
+namespace {
+
+constexpr f64 kSmall = 1.25e-07, kMedium = 6.425e-06, kLarge = 0.00256;
+
+// Stands in for a counter expert, in an acquisition that PFI3 starts.
+struct LineFilter : testing::TestWithParam<std::string>, tLineRig {
+    struct tInput {
+        tName terminal;
+        std::optional<f64> width;
+        bool isEnabled = true, setsUnsupported = false;
+    };
+    using tAdd = void (nKvVctR100::iFilterLineManager::*)(nKvVctR100::iFilterLineManager::tAdder&, tStatus2&);
+
+    LineFilter() : tLineRig(GetParam()) {
+        task->createChannel({}, u"Dev1/ai0", status);
+        set(kSampleTimingType, kSampleClock);
+        set(kStartTriggerType, kDigitalEdge);
+        set(kStartTriggerDigitalSource, u"PFI3");
+        const auto* counters =
+            nSylRLP100::findCounterDeviceDescriptor(device.getDescriptor().productID, status);
+        manager = nKvVctR100::createFilterLineManager(counters->filterLineManagerName, status);
+        manager->initialize(device.getGUID(), 1, task.get(), terminals.get(), status);
+    }
+
+    void compile(std::initializer_list<tInput> inputs) {
+        if (task->getState() >= tTask::kCommitted)
+            send(&nKvVctR100::iFilterLineManager::getUncommitControlOperations);
+        task->unreserve(status);
+        for (const tInput& input : inputs) {
+            nKvExpert200::tAttribute<tName> terminal(1);
+            nKvExpert200::tAttribute<u32> isEnabled(2), unsupported(3), reserved(4);
+            nKvExpert200::tAttribute<f64> width(5);
+            terminal.setDefault(input.terminal, status);
+            isEnabled.setDefault(input.isEnabled, status);
+            if (input.width)
+                width.setValue(nKvExpert200::kStateUserSet, *input.width, status);
+            if (input.setsUnsupported)
+                unsupported.setValue(nKvExpert200::kStateUserSet, 1, status);
+            manager->requestFilter(terminal, isEnabled, reserved, width, unsupported, reserved, status);
+            if (status.code < 0)
+                return;
+        }
+        manager->commit(status);
+        task->commit(status);
+        send(&nKvVctR100::iFilterLineManager::getCommitControlOperations);
+    }
+    void send(tAdd add) {
+        nKvExpert200::tItemList<nKvRt100::tControlOperation> operations;
+        (*manager.*add)(operations, status);
+        for (const nKvRt100::tControlOperation& operation : operations.items)
+            task->controlPrimitive(operation, nullptr, nullptr, status);
+    }
+
+    bool isStartedBy(u64 duration) {
+        task->start(status);
+        board.setLine(tLines::kPFI, 3, true);
+        time.advance(duration);
+        board.setLine(tLines::kPFI, 3, false);
+        f64 volts = 0;
+        tStatus2 late;
+        const bool hasSample = task->read(&volts, 1, 20, late) != 0;
+        task->stop(status);
+        return hasSample;
+    }
+
+    using tFilters = std::vector<std::array<u32, 3>>;  // group, line, code
+    tFilters getFilters() const {
+        tFilters filters;
+        for (const auto& entry : findBlock<nSylR100::tTarselLineFilterSettings>()->lineFilters)
+            filters.push_back({entry.lineGroup, entry.line, entry.filter});
+        return filters;
+    }
+
+    const std::unique_ptr<nKvRoute220::iTerminalUtilities> terminals =
+        nKvRoute220::tTerminalUtilitiesFactory::createTerminalUtilities(*task, status);
+    std::unique_ptr<nKvVctR100::iFilterLineManager> manager;
+};
+INSTANTIATE_TEST_SUITE_P(Models, LineFilter, testing::Values("R754", "R784"), nameOfModel);
+
+TEST_P(LineFilter, OnlyALongPulseStartsTheAcquisition) {
+    compile({{u"PFI3", kMedium}});
+    EXPECT_FALSE(isStartedBy(kMicrosecond));
+    EXPECT_TRUE(isStartedBy(10 * kMicrosecond));
+    compile({{u"/Dev1/PFI3", kMedium, false}});
+    EXPECT_TRUE(isStartedBy(kMicrosecond));
+}
+
+TEST_P(LineFilter, LinesOfBothKindsShareTheirNumbers) {
+    compile(
+        {{u"PFI3", kSmall}, {u"XSYN3", kLarge}, {u"pfi3", kSmall}, {u"PXI_Trig7", kSmall}, {u"PFI0", 0.0}});
+    EXPECT_EQ(getFilters(), (tFilters{{0, 3, 1}, {1, 3, 3}, {1, 7, 1}, {0, 0, 0}}));
+    EXPECT_TRUE(isStartedBy(kMicrosecond));
+}
+
+TEST_P(LineFilter, CountersMustAgreeInEveryCompile) {
+    compile({{u"PFI3", kSmall}, {u"PFI3", kLarge}});
+    expectError(-200774, {1, 2, 36, 227}, "1.25e-007");
+    compile({{u"PFI3", kLarge}, {u"PFI3", kLarge}});
+    EXPECT_EQ(getFilters(), (tFilters{{0, 3, 3}}));
+    for (const f64 first : {kLarge, kSmall}) {
+        compile({{u"PFI3", first}, {u"PFI3", kMedium}});
+        expectError(-200645, {1, 2, 36, 227}, "PFI3");
+    }
+    compile({{u"PFI3", kSmall}, {u"PFI4", 1.0}});  // fails for another reason
+    EXPECT_EQ(takeCode(), -200077);
+    compile({{u"PFI3", kMedium}});
+    EXPECT_EQ(getFilters(), (tFilters{{0, 3, 2}}));
+}
+
+TEST_P(LineFilter, RefusesWhatTheBoardLacks) {
+    for (const f64 width : {6.4e-06, 9e-08}) {
+        compile({{u"PFI3", width}});
+        expectError(-200077, {43, 36, 19});
+    }
+    for (const char16_t* terminal :
+         {u"XSYN8", GetParam() == "R784" ? u"PFI6" : u"PFI16", u"PFI", u"ai/SampleClock", u""}) {
+        compile({{terminal, kSmall}});
+        expectError(-200772, {});
+        compile({{terminal, kSmall, false}});
+        EXPECT_EQ(getFilters(), tFilters());
+    }
+    compile({{u"PFI3", std::nullopt}});
+    expectError(-200771, {1, 43});
+    compile({{u"PFI3", kSmall, true, true}});
+    expectError(-200197, {1, 43});
+}
+
+}  // namespace
+}  // namespace nTest

@@ -1,0 +1,289 @@
+#include "kvhostp/tWorker.h"
+#include "tLineRig.h"
+
+namespace nTest {
+namespace {
+
+constexpr i32 kBuffered[]{kDMA, kInterrupts};
+
+tValues toValues(const tBytes& bytes) {
+    return {bytes.begin(), bytes.end()};
+}
+
+tBytes repeat(const tBytes& pattern, u32 samples) {
+    tBytes repeated(samples);
+    for (u32 index = 0; index < samples; ++index)
+        repeated[index] = pattern[index % pattern.size()];
+    return repeated;
+}
+
+// Lines 0 to 3 are wired to lines 4 to 7.
+struct TimedLines : testing::TestWithParam<std::string>, tLineRig {
+    TimedLines() : tLineRig(GetParam()) {
+        for (u32 line = 0; line < 4; ++line)
+            board.connect(tLines::kPort, line, tLines::kPort, line + 4);
+    }
+
+    bool isNewer() const { return GetParam() == "R754"; }
+    void expectCleanEnd(tTask& running) {
+        EXPECT_EQ(running.waitUntilDone(kPatience, status), 1u);
+        running.stop(status);
+        EXPECT_EQ(status.code, 0) << describe();
+    }
+
+    // An input takes at each edge what the output has put out at the one before.
+    void expectEcho(tTask& output, tTask& input, u32 total) {
+        const tBytes pattern = makePattern(total, total);
+        const bool hasBuffer =
+            (output.commit(status), output.getAttribute(kOutputBufferSize, {}, status) != 0);
+        tValues expected{static_cast<f64>(getLevels() & 0x0F)};
+        expected.insert(expected.end(), pattern.begin(), pattern.end() - 1);
+        if (!hasBuffer)
+            output.start(status);
+        write(output, toValues(pattern));
+        output.start(status);
+        input.start(status);
+        ASSERT_EQ(status.code, 0) << describe();
+        tick(total);
+        EXPECT_EQ(read(input, total), expected);
+        EXPECT_EQ(read(output), tValues{static_cast<f64>(pattern.back())}) << "read back";
+        expectCleanEnd(output);
+        expectCleanEnd(input);
+    }
+
+    // Blocks name each other by ids, which differ from task to task. These are large enough to be found in
+    // the bytes, where the class of the block that they mean takes their place.
+    std::unique_ptr<tTask> makeComparableTask() {
+        std::unique_ptr<tTask> made = makeTask();
+        while (made->allocatePrimitiveID(status) < 0x1A5A5 && status.code == 0) {
+        }
+        return made;
+    }
+    std::multiset<std::string> listLinkedBlocks(tTask& filing) {
+        std::multiset<std::string> blocks;
+        for (std::string bytes : listBlocks(filing)) {
+            for (const nKvRt100::iPrimitiveSettings* other : filing.getFiledSettings()) {
+                nKvBroker100::tBufferObjectWriter id;
+                id.writeU32(other->getRuntimePrimitiveID(status), nullptr);
+                const std::string idBytes(id.getBytes().begin(), id.getBytes().end());
+                if (const std::size_t place = bytes.find(idBytes); place != bytes.npos)
+                    bytes.replace(place, idBytes.size(), typeid(*other).name());
+            }
+            blocks.insert(bytes);
+        }
+        return blocks;
+    }
+};
+INSTANTIATE_TEST_SUITE_P(Generations, TimedLines, testing::Values("R754", "R745"), nameOfModel);
+
+struct CorrelatedPort : TimedLines {};
+INSTANTIATE_TEST_SUITE_P(Models, CorrelatedPort, testing::ValuesIn(listModels([](const auto& board) {
+                             return board.cdioRecord != nullptr;
+                         })),
+                         nameOfModel);
+
+TEST_P(CorrelatedPort, TheInputRepeatsTheOutputOneClockLater) {
+    for (const auto& [mechanism, total] :
+         {std::pair{kDMA, 10'000}, {kInterrupts, 10'000}, {kProgrammedIO, 50}}) {
+        SCOPED_TRACE(mechanism);
+        expectEcho(*makeTimed(kDigitalOutput, mechanism, total), *makeTimed(kDigitalInput, mechanism, total),
+                   total);
+    }
+}
+
+TEST_P(CorrelatedPort, AnInputTakesOneSampleForEachAnalogScan) {
+    constexpr u32 kScans = 100;
+    const auto input = makeTimed(kDigitalInput, kDMA, 0, u"ai/SampleClock");
+    input->start(status);
+    task->createChannel({}, u"Dev1/ai0", status);
+    set(kSampleTimingType, kSampleClock);
+    set(kSampleMode, kFinite);
+    set(kSamplesPerChannel, kScans);
+    set(kSampleClockRate, 50'000.0);
+    EXPECT_EQ(read(*task, kScans).size(), kScans);
+    expectCleanEnd(*task);
+    // A converter that lags behind its clock runs so many scans more.
+    const u32 lag = device.getDescriptor().aiRecord->converter->parameters->scanCountOffset;
+    EXPECT_EQ(read(*input, 2 * kScans, 1, 10).size(), kScans + lag);
+    EXPECT_EQ(takeCode(), -200474);
+}
+
+TEST_P(TimedLines, AShortInputGetsTheSmallestBuffer) {
+    for (const i32 mechanism : kBuffered) {
+        task = makeTimed(kDigitalInput, mechanism, 20);
+        set(kSampleClockRate, 0.0);
+        task->start(status);
+        EXPECT_EQ(get(kInputBufferSize), 34u);
+        EXPECT_EQ(get(kDITransferCondition), kFIFONotEmpty);
+        tick(25);
+        EXPECT_EQ(read(*task, 20).size(), 20u);
+        expectCleanEnd(*task);
+    }
+}
+
+TEST_P(TimedLines, ASmallBufferRepeatsUntilTheStop) {
+    const tBytes pattern = makePattern(10);
+    for (const i32 mechanism : kBuffered) {
+        for (const u32 onboardOnly : {0, 1}) {
+            SCOPED_TRACE(testing::Message() << mechanism << ", on board " << onboardOnly);
+            task = makeTimed(kDigitalOutput, mechanism, 0);
+            set(kOutputBufferSize, 10u);
+            set(kDOOnlyOnboardMemory, onboardOnly);
+            write(*task, toValues(pattern));
+            if (onboardOnly != 0 && !isNewer()) {
+                EXPECT_EQ(takeCode(), -200656);
+                continue;
+            }
+            board.takeDigitalOutput();
+            task->start(status);
+            tick(4205);
+            task->stop(status);
+            tick(5);
+            EXPECT_EQ(board.takeDigitalOutput(), repeat(pattern, 4205));
+            ASSERT_EQ(status.code, 0) << describe();
+        }
+    }
+}
+
+TEST_P(TimedLines, AFiniteOutputOnTheBoardHasItsLengthWhateverTheBuffer) {
+    for (const i32 mechanism : kBuffered) {
+        for (const u32 bufferSize : {10, 200}) {
+            SCOPED_TRACE(testing::Message() << mechanism << ", buffer " << bufferSize);
+            const tBytes pattern = makePattern(bufferSize);
+            task = makeTimed(kDigitalOutput, mechanism, 95);
+            set(kOutputBufferSize, bufferSize);
+            set(kDOOnlyOnboardMemory, 1u);
+            write(*task, toValues(pattern));
+            board.takeDigitalOutput();
+            task->start(status);
+            tick(95);
+            expectCleanEnd(*task);
+            EXPECT_EQ(board.takeDigitalOutput(), repeat(pattern, 95));
+        }
+    }
+}
+
+TEST_P(TimedLines, WhoeverFallsBehindIsTold) {
+    const tBytes pattern = makePattern(3000);
+    const auto output = makeTimed(kDigitalOutput, kDMA, 0), input = makeTimed(kDigitalInput, kDMA, 0);
+    output->setAttribute(kOutputBufferSize, 3000u, status);
+    output->setAttribute(kRegenerationMode, kDoNotRegenerate, status);
+    input->setAttribute(kInputBufferSize, 500u, status);
+    write(*output, toValues(pattern));
+    board.takeDigitalOutput();
+    output->start(status);
+    input->start(status);
+    tick(3100);
+    tValues unread{0};
+    unread.insert(unread.end(), pattern.begin(), pattern.begin() + 499);
+    EXPECT_EQ(read(*input, 3000), unread);
+    EXPECT_EQ(takeCode(), -200010);
+    EXPECT_EQ(output->waitUntilDone(kPatience, status), 1u);
+    EXPECT_EQ(takeCode(), -200016);
+    EXPECT_EQ(board.takeDigitalOutput(), pattern);
+}
+
+// The refill begins before the start; a task that it has ended must not start clean and stay silent.
+TEST_P(TimedLines, AnOutputThatIsShortOfSamplesBeforeItsStartSaysSo) {
+    task = makeTimed(kDigitalOutput, kInterrupts, 3000);
+    set(kRegenerationMode, kDoNotRegenerate);
+    write(*task, toValues(makePattern(10)));
+    task->start(status);
+    task->waitUntilDone(kPatience, status);
+    EXPECT_EQ(takeCode(), -200290);
+}
+
+TEST_P(TimedLines, AChangedTaskFilesWhatANewOneWould) {
+    constexpr u32 kTotal = 60;
+    for (const i32 type : {kDigitalOutput, kDigitalInput}) {
+        const bool isOutput = type == kDigitalOutput;
+        const auto mechanismID = isOutput ? kDOTransferMechanism : kDITransferMechanism;
+        const auto addChannel = [&](tTask& to, bool isSecond) {
+            addLines(to, isSecond ? u"second" : u"lines",
+                     isOutput ? (isSecond ? u"port0/line7" : u"port0/line0:3")
+                              : (isSecond ? u"port0/line0" : u"port0/line4:7"),
+                     type);
+        };
+        const auto choose = [&](tTask& of, i32 mechanism) {  // 0: on demand
+            of.setAttribute(kSampleTimingType, mechanism != 0 ? kSampleClock : kOnDemand, status);
+            of.setAttribute(kSampleClockSource, u"PFI1", status);
+            of.setAttribute(kSampleMode, kFinite, status);
+            of.setAttribute(kSamplesPerChannel, kTotal, status);
+            if (mechanism == 0 || mechanism == kDMA)
+                of.resetAttribute(mechanismID, {}, status);
+            else
+                of.setAttribute(mechanismID, mechanism, status);
+        };
+        task = makeComparableTask();
+        addChannel(*task, false);
+        for (const i32 mechanism :
+             std::initializer_list<i32>{0, kDMA, kProgrammedIO, kInterrupts, kProgrammedIO, kDMA, 0}) {
+            SCOPED_TRACE(testing::Message() << type << " by " << mechanism);
+            const auto fresh = makeComparableTask();
+            addChannel(*fresh, false);
+            for (const bool hasSecond : {true, false}) {
+                for (tTask* each : {task.get(), fresh.get()}) {
+                    hasSecond ? addChannel(*each, true) : each->removeChannel(u"second", status);
+                    choose(*each, mechanism);
+                }
+                EXPECT_EQ(listLinkedBlocks(*task), listLinkedBlocks(*fresh));
+                ASSERT_EQ(status.code, 0) << describe();
+            }
+            if (mechanism == 0) {
+                const auto other = isOutput ? makeLines(u"port0/line4:7", kDigitalInput)
+                                            : makeLines(u"port0/line0:3", kDigitalOutput);
+                write(isOutput ? *task : *other, {6});
+                EXPECT_EQ(read(isOutput ? *other : *task), tValues{6});
+                task->stop(status);
+            } else if (isOutput) {
+                expectEcho(*task, *makeTimed(kDigitalInput, kDMA, kTotal), kTotal);
+            } else {
+                expectEcho(*makeTimed(kDigitalOutput, kDMA, kTotal), *task, kTotal);
+            }
+        }
+    }
+}
+
+TEST_P(TimedLines, ATaskTurnsRoundWithItsChannels) {
+    task = makeTimed(kDigitalInput, kDMA, 60);
+    task->commit(status);
+    addLines(*task, u"outputs", u"port0/line0:3", kDigitalOutput);
+    task->removeChannel(u"lines", status);
+    expectEcho(*task, *makeTimed(kDigitalInput, kDMA, 60), 60);
+}
+
+TEST_P(TimedLines, AbortAndRemovalEndABlockedCallAndNothingStaysHeld) {
+    for (const i32 type : {kDigitalInput, kDigitalOutput}) {
+        for (const i32 mechanism : {kDMA, kInterrupts, kProgrammedIO}) {
+            for (const bool removes : {false, true}) {
+                if (type == kDigitalOutput && mechanism == kProgrammedIO)
+                    continue;  // a full FIFO refuses at once
+                SCOPED_TRACE(testing::Message() << type << " by " << mechanism << ", removal " << removes);
+                tValues values(20'000);
+                task = makeTimed(type, mechanism, 0);
+                if (type == kDigitalOutput) {
+                    set(kOutputBufferSize, 5000u);
+                    set(kRegenerationMode, kDoNotRegenerate);
+                    write(*task, tValues(5000));
+                }
+                task->start(status);
+                ASSERT_EQ(status.code, 0) << describe();
+                tStatus2 told;
+                tWorker user([&] {
+                    type == kDigitalOutput ? task->write(values.data(), 20'000, kWaitForever, told)
+                                           : task->read(values.data(), 1, kWaitForever, told);
+                });
+                tThreadUtility::sleep(5);
+                removes ? restartDevice() : task->abort(status);
+                user.waitForEnd();
+                EXPECT_EQ(told.code, -88709);
+                tStatus2 dropped;
+                task->unreserve(dropped);
+                expectEcho(*makeTimed(kDigitalOutput, kDMA, 5), *makeTimed(kDigitalInput, kDMA, 5), 5);
+            }
+        }
+    }
+}
+
+}  // namespace
+}  // namespace nTest
