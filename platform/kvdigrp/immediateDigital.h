@@ -60,7 +60,7 @@ class tImmedDigStreamSettings : public nKvRt100::tListedSettings<tImmedDigStream
   private:
     void set(u32 tImmedDigPort::*field, u32 value, nKvDiag100::tStatus2& status);
 
-    std::vector<tImmedDigPort> ports_{tImmedDigPort()};
+    std::vector<tImmedDigPort> ports_ = std::vector<tImmedDigPort>(1);
 };
 
 // Of the input stream.
