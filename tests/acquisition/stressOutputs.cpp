@@ -15,7 +15,7 @@ class tStressedOutput {
     tStressedOutput(tRandom random, tJournal& journal)
         : random_(random),
           journal_(journal),
-          descriptor_(nTest::findSimulatedBoard(random_.choose({"R754", "R784"}))),
+          descriptor_(nTest::findSimulatedBoard(random_.choose({"R754", "R784", "R740", "R745"}))),
           device_(descriptor_, status_),
           waveform_(descriptor_, {}) {
         const u32 count = descriptor_.aoRecord->channelCount, first = static_cast<u32>(random_.below(count));

@@ -202,11 +202,12 @@ void tAOTransferPlan::sizeRefill(tStatus2& status) {
         raise(status, kStatusBufferTooSmall);
 }
 
+// The board fills a last word up. From its own memory it would play the filling too, in every round.
 void tAOTransferPlan::checkGranularity(tStatus2& status) const {
     const u32 granularity = device.getOutput().transferGranularity;
-    if (timing.isContinuous() || granularity <= 1)
+    if (granularity <= 1 || (timing.isContinuous() && !isOnlyOnboard))
         return;
-    if (timing.samplesPerChannel % granularity * channelCount % granularity != 0)
+    if (!timing.isContinuous() && timing.samplesPerChannel % granularity * channelCount % granularity != 0)
         raise(status, kStatusSampleCountNotAMultiple,
               tReport()
                   .attribute(kSamplesPerChannel, timing.samplesPerChannel)

@@ -146,6 +146,41 @@ TEST_P(Output, ABufferRepeatsUntilTheStopAndBeginsAnewAtEachStart) {
     }
 }
 
+TEST_P(Output, AnOddNumberOfSamplesRepeatsRightOrIsRefused) {
+    renewTask({0});
+    setClock(100'000, 11);
+    if (device.getDescriptor().aoRecord->outputWindow != nullptr)
+        set(kOutputOnboardBufferSize, 4096);
+    for (const i32 mechanism : kBufferedMechanisms) {
+        for (const u32 isOnlyOnboard : {0, 1}) {
+            SCOPED_TRACE(std::to_string(mechanism) + ", " + std::to_string(isOnlyOnboard));
+            set(kAOTransferMechanism, mechanism);
+            set(kAOOnlyOnboardMemory, isOnlyOnboard);
+            if (isOlder() && isOnlyOnboard != 0) {
+                task->verify(status);
+                EXPECT_EQ(takeCode(), -200693);
+                continue;
+            }
+            startWith(11);
+            time.advance(50 * kMillisecond);
+            EXPECT_GE(stop(11).size(), 5000u);
+        }
+    }
+}
+
+TEST_P(Output, AnOddNumberOfSamplesBeforeTheStartIsNotFilledUp) {
+    renewTask({0});
+    setClock(100'000, 20'000, 10'000);
+    set(kRegenerationMode, kDoNotRegenerate);
+    for (const i32 mechanism : kBufferedMechanisms) {
+        set(kAOTransferMechanism, mechanism);
+        const u32 first = device.getDescriptor().aoRecord->fifoSize < 5000 ? 1501 : 5001;
+        startWith(first);
+        write(waveform.getVolts(first, 10'000 - first));
+        EXPECT_EQ(finish().size(), 10'000u) << mechanism;
+    }
+}
+
 TEST_P(Output, WithoutRegenerationEachValueComesOnceAndTheRunEndsWithTheLast) {
     const u32 total = GetParam() == std::string("R754") ? 1'000'000 : 50'000;
     renewTask({1});
@@ -156,7 +191,12 @@ TEST_P(Output, WithoutRegenerationEachValueComesOnceAndTheRunEndsWithTheLast) {
         ASSERT_EQ(write(waveform.getVolts(written, 10'000)), 10'000u) << describe();
     EXPECT_EQ(task->waitUntilDone(kPatience, status), 1u);
     EXPECT_EQ(takeCode(), -200016);
-    const std::vector<u64> times = stop();
+    task->stop(status);
+    // An older chip strobes the last code again until its interrupt has been served.
+    std::vector<nSimulation::tUpdate> updates = board.takeUpdates();
+    while (isOlder() && updates.size() > total && updates.back().code == updates[total - 1].code)
+        updates.pop_back();
+    const std::vector<u64> times = waveform.check(updates);
     EXPECT_EQ(times.size(), total);
     EXPECT_EQ(getSpacings(times), tSpacings{5 * kMicrosecond});
     EXPECT_EQ(getCode(1), tWaveform::getCode(total - 1, 1));

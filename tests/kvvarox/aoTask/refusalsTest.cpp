@@ -72,10 +72,6 @@ TEST(OutputRefusals, EachComesWithItsItemsAndTheCorrectedTaskRuns) {
         rig.set(kAOMinimum, -10);
         rig.set(kAOMaximum, 10);
         rig.setClock(100'000, 1000, 1000);
-        if (rig.isOlder()) {  // OLDER
-            rig.task->verify(rig.status);
-            continue;
-        }
         rig.startWith(1000);
         EXPECT_EQ(rig.finish().size(), 1000u);
     }

@@ -76,6 +76,6 @@ class tOutputRig : public tTaskRig {
     tWaveform waveform{device.getDescriptor(), {}};
 };
 
-inline constexpr const char* kModelsWithOutputs[]{"R754", "R784"};
+inline constexpr const char* kModelsWithOutputs[]{"R754", "R784", "R740", "R741", "R745", "R750"};
 
 }  // namespace nTest

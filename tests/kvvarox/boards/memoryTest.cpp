@@ -113,5 +113,41 @@ TEST_P(ShortOfMemory, ATaskGivesBackTheBoardAndItsPins) {
 
 INSTANTIATE_TEST_SUITE_P(Boards, ShortOfMemory, testing::Values("R754", "R740", "R752"));
 
+using OutputShortOfMemory = ShortOfMemory;
+
+TEST_P(OutputShortOfMemory, ATaskSaysSoAndStaysUsable) {
+    const tName ao0 = u"Dev1/ao0", ao1 = u"Dev1/ao1";
+    for (const auto& [name, physical] : {std::pair(&first, &ao0), std::pair(&second, &ao1)})
+        refuseEach(
+            "createChannel", [&](tStatus2& own) { task->createChannel(*name, *physical, own); },
+            [&](bool isDone) { isDone ? task->removeChannel(*name, status) : void(); });
+    set(kAOMaximum, 10);
+    set(kSampleTimingType, kSampleClock);
+    set(kSampleMode, kFinite);
+    set(kSamplesPerChannel, kScans);
+    set(kOutputBufferSize, kScans);
+    for (const i32 mechanism : {kDMA, kInterrupts}) {
+        set(kAOTransferMechanism, mechanism);
+        const std::vector<f64> volts(2 * kScans, mechanism == kDMA ? 2.5 : 5);
+        refuseEach(
+            "verify", [&](tStatus2& own) { task->verify(own); }, [&](bool) { set(kSampleMode, kFinite); });
+        refuseEach(
+            "write and start",
+            [&](tStatus2& own) {
+                task->write(volts.data(), kScans, 0, own);
+                task->start(own);
+            },
+            [&](bool) {
+                tStatus2 cutOff;
+                task->unreserve(cutOff);
+            });
+        EXPECT_EQ(task->waitUntilDone(kPatience, status), 1u);
+        task->stop(status);
+        EXPECT_NEAR(board.getOutput(1), volts[1], 0.001);
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Boards, OutputShortOfMemory, testing::Values("R754", "R750"));
+
 }  // namespace
 }  // namespace nTest
