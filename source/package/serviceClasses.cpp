@@ -1,5 +1,8 @@
 #include "kvvaror/calibration/managers/remoting.h"
 #include "kvvaror/calibration/managers/tSimulatedCalibrationManager.h"
+#include "kvvaror/calibration/qrt/pwmCalibrators.h"
+#include "kvvaror/calibration/qrt/referenceSelectCalibrators.h"
+#include "kvvaror/calibration/qrt/tSylvarCalibrationManager.h"
 #include "kvvaror/calibration/tarsel/tTarselCalibrationManager.h"
 #include "kvvaror/calibration/thermometers.h"
 #include "kvvaror/capabilities/tAttributeReflector.h"
@@ -28,8 +31,15 @@ tClassRows registerServiceClasses() {
         KV_CLASS(nSylR100::tTarselSylvarBoardCalibrator),
         KV_CLASS(nSylR100::tTarselSylvarDriverClient),
         KV_CLASS(nSylR100::tTarselSylvarDriverInitializer),
+        KV_CLASS(nSylR100::tR745BoardCalibrator),
+        KV_CLASS(nSylR100::tR750BoardCalibrator),
+        KV_CLASS(nSylR100::tR753_R763BoardCalibrator),
+        KV_CLASS(nSylR100::tR773Calibrator),
+        KV_CLASS(nSylR100::tR7xxNoPellumBoardCalibrator),
+        KV_ABSTRACT_CLASS(nSylR100::tSylvarBoardCalibrator),
         KV_CLASS(nSylR100::tDriverClient),
         KV_CLASS(nSylR100::tDriverInitializer),
+        KV_CLASS(nSylR100::tSylvarCalibrationManager),
         KV_CLASS(nSylR100::tAttributeReflector),
         KV_CLASS(nSylR100::tNetworkVersion),
         KV_CLASS(nSylR100::tPwrupXDeviceCapabilities),

@@ -1,4 +1,5 @@
 #include "kvvaror/aoRefactor/writerSupervisors.h"
+#include "kvvaror/calibration/qrt/tRefVoltageControllerSupervisor.h"
 #include "kvvaror/calibration/runtimes/smallSupervisors.h"
 #include "kvvaror/digital/pfiSupervisors.h"
 #include "kvvaror/digital/tCDIOImmedDigSupervisor.h"
@@ -53,6 +54,7 @@ tClassRows registerSupervisorClasses() {
         KV_CLASS(nSylR100::tBaseCDOInterruptTapSupervisor),
         KV_CLASS(nSylR100::tCDIOImmedDigSupervisor),
         KV_CLASS(nSylR100::tBaseEEPROMSupervisor),
+        KV_CLASS(nSylR100::tRefVoltageControllerSupervisor),
         KV_CLASS(nSylR100::tTarselFREQOUTPrimitiveSupervisor),
         KV_ABSTRACT_CLASS(nSylR100::tChangeDetectionPrim),
         KV_CLASS(nSylR100::tChangeDetectionSup),

@@ -13,13 +13,22 @@ using nKvRt120::tDriverBroker;
 
 namespace {
 constexpr u32 kEEPROMRigID = 15;
+
+const nSylRLP100::tBoardDescriptor& findRigBoard(nSimulation::tModel model) {
+    using namespace nSylRLP100::nProductID;
+    constexpr u32 kByModel[] = {kPCI_R740, kPCI_R741, kPXI_R745, kPCI_R750, kPCI_R752, kPXI_R753,
+                                kPXI_R762, kPCI_R763, kPCI_R773, kPCI_R784, kPXIe_R754};
+    tStatus2 status;
+    return *nSylRLP100::findBoardDescriptor(kByModel[static_cast<u32>(model)], status);
 }
+}  // namespace
 
 tEEPROMRig::tEEPROMRig(const tSetup& setup)
     : setup(setup),
-      productID(setup.model == nSimulation::tModel::kR754 ? nSylRLP100::nProductID::kPXIe_R754
-                                                          : nSylRLP100::nProductID::kPCI_R784),
-      board(nSimulation::tBoard::create(setup.model, productID)) {
+      productID(findRigBoard(setup.model).productID),
+      descriptor(findRigBoard(setup.model)),
+      board(nSimulation::tBoard::create(setup.model, productID)),
+      images_(nAcquisition::tImageFolder::provide(descriptor)) {
     nKelm100::addDevice({.hostName = {setup.host.begin(), setup.host.end()},
                          .guid = kGUID,
                          .name = u"Dev1",
@@ -41,13 +50,15 @@ i32 tEEPROMRig::start() {
     nKvHostSim::addDevice({.id = kEEPROMRigID,
                            .productID = productID,
                            .kindTag = setup.isMarkedSimulated ? kTagSimulated : 0,
-                           .board = setup.isMarkedSimulated ? nullptr : board.get()},
+                           .board = setup.isMarkedSimulated ? nullptr : board.get(),
+                           .dmaChannels = descriptor.busRecord->dmaChannelCount},
                           &status.code);
     nKvHostSim::startDevice(kEEPROMRigID, &status.code);
+    const std::string driver = descriptor.generationTag == nSylRLP100::tGenerationTag::kQRT
+                                   ? "nSylR100::tDriver"
+                                   : "nSylR100::tTarselSylvarDriver";
     tDriverBroker::startDevice(
-        {kGUID, kEEPROMRigID, setup.host, "nSylR100::tTarselSylvarDriver",
-         "nSylR100::tTarselSylvarDriverInitializer", "nSylR100::tTarselSylvarDriverClient"},
-        status);
+        {kGUID, kEEPROMRigID, setup.host, driver, driver + "Initializer", driver + "Client"}, status);
     return takeCode();
 }
 

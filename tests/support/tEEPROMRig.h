@@ -1,5 +1,6 @@
 #pragma once
 
+#include "acquisition/tImageFolder.h"
 #include "kvhostp/tPlatformClock.h"
 #include "kvvaror/eeprom/tVaroEEPROMRuntimeManager.h"
 #include "simulation/tBoard.h"
@@ -9,7 +10,7 @@ namespace nTest {
 using nKvDiag100::tStatus2;
 using tBytes = std::vector<u8>;
 
-// A newer board as "Dev1" of its host, on virtual time, with store, initialiser and client as the framework
+// A board as "Dev1" of its host, on virtual time, with store, initialiser and client as the framework
 // starts them. At the end nothing may be left of it, and no access may have been unknown to the board.
 class tEEPROMRig {
   public:
@@ -45,10 +46,12 @@ class tEEPROMRig {
     nKvHostSim::tVirtualTime time;
     const tSetup setup;
     const u32 productID;
+    const nSylRLP100::tBoardDescriptor& descriptor;
     const std::unique_ptr<nSimulation::tBoard> board;
     tStatus2 status;
 
   private:
+    const std::shared_ptr<nAcquisition::tImageFolder> images_;
     bool isPresent_ = false;
     std::map<std::pair<u32, u32>, u32> lastStores_;  // by space and offset
 };

@@ -16,8 +16,9 @@ void tBaseAIScanningFrontEndPrimitive::commit(tStatus2& status) {
     nSylRLP100::undoOnError(status, [this](tStatus2& own) { uncommit(own); });
 }
 
+// A task may stay committed from run to run.
 void tBaseAIScanningFrontEndPrimitive::prepareRun(tStatus2& status) {
-    if (status.code >= 0 && isProgrammedForEachRun(status))
+    if (status.code >= 0 && (isProgrammedForEachRun(status) || hasHardwareForgotten()))
         program(status);
 }
 

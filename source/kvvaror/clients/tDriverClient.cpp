@@ -1,11 +1,18 @@
 #include "kvvaror/clients/tDriverClient.h"
 
 #include "kvhostp/iThread.h"
+#include "kvvaror/calibration/qrt/tR77xCalibrationTemperatureDataScalar.h"
 #include "kvvaror/driver/fpgaImages.h"
 #include "kvvaror/eeprom/layoutUpgrade.h"
 #include "kvvaror/eeprom/tVaroEEPROMRuntimeManager.h"
 
 namespace nSylR100 {
+
+void tDriverClient::initialize(nKvRt120::iDriverClientContext& context, tStatus2& status) {
+    tBaseDriverClient::initialize(context, status);
+    if (status.code >= 0)
+        temperatureScalar_ = tryMake<tR77xCalibrationTemperatureDataScalar>(&status.code, *descriptor_);
+}
 
 // Whoever had an R745 or R750 meanwhile may have put anything into its FPGA. A driver that refuses the images
 // was not disabled, and has its own there.

@@ -7,6 +7,7 @@ namespace nSylR100 {
 // The client of an older board. It may be verified beside a task.
 class tDriverClient final : public tBaseDriverClient {
   public:
+    void initialize(nKvRt120::iDriverClientContext& context, tStatus2& status) override;
     void enable(tStatus2& status) override;
 
   private:

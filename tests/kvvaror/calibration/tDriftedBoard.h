@@ -3,43 +3,29 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
-#include <random>
 
-#include "kvhostp/iThread.h"
 #include "support/tAITask.h"
 #include "support/tAOTask.h"
-#include "support/tEEPROMRig.h"
+#include "support/tCalibrationRig.h"
 
 namespace nTest {
 
-using nSimulation::tModel;
-
-// A newer board whose errors only the test knows, and an application that calibrates it through its client.
-// What comes of that is judged from outside: with volts, tasks and the bytes of the store.
-class tDriftedBoard : public tEEPROMRig {
+// A newer board whose errors only the test knows. What comes of its calibration is judged from outside: with
+// volts, tasks and the bytes of the store.
+class tDriftedBoard : public tCalibrationRig {
   public:
     static constexpr u32 kOwnArea = 128, kExternalArea = 384, kAreaSize = 240, kReferenceAt = 12;
     static constexpr const nSylRLP100::tScaledRange* kRanges[] = {&nSylRLP100::k10V, &nSylRLP100::k5V,
                                                                   &nSylRLP100::k2V, &nSylRLP100::k1V};
 
-    explicit tDriftedBoard(const tSetup& setup = {tModel::kR784}) : tEEPROMRig(setup) {
-        board->setDither(true);
+    explicit tDriftedBoard(const tSetup& setup = {tModel::kR784}) : tCalibrationRig(setup) {
         drift();
         restart();
     }
 
-    void restart() {
-        client.reset();
-        EXPECT_EQ(start(), 0);
-        client = makeClient();
-        manager = query<nKvCalMgr100::iCalibrationManagerBroker>()->getCalibrationManager(status);
-        remember();
-    }
+    void restart() { tCalibrationRig::restart(), remember(); }
 
     void drift(f64 referenceError = 0) {
-        const auto upTo = [this](f64 limit) {
-            return std::uniform_real_distribution(-limit, limit)(random_);
-        };
         for (u32 channel = 0; channel < 4; ++channel) {
             for (const nSylRLP100::tScaledRange* const range : kRanges)
                 board->setRangeError(channel, range->maximum.toDouble(), upTo(0.005), upTo(50));
@@ -50,52 +36,6 @@ class tDriftedBoard : public tEEPROMRig {
     }
 
     void weakenOutput(u32 output, f64 part) { board->setOutputError(output, -part, outputOffsets_[output]); }
-
-    template <class Interface>
-    Interface* query() {
-        return nKvBroker100::castTo<Interface>(
-            client->queryInterface(nKvBroker100::staticGetClass<Interface>(), status));
-    }
-
-    // ---- The application's calls, which answer their codes
-
-    template <class Operation, class... Arguments>
-    i32 call(Operation operation, Arguments&&... arguments) {
-        (manager->*operation)(arguments..., last = {});
-        return last.code;
-    }
-    i32 selfCalibrate() { return call(&tManager::selfCalibrate); }
-    i32 restore() { return call(&tManager::restoreExternalCalibration); }
-    i32 open(const std::u16string& password = u"test") {
-        return call(&tManager::openExternalCalibration, password, handle);
-    }
-    i32 close(u32 action = 0) { return call(&tManager::closeExternalCalibration, action, handle); }
-    i32 tell(const nKvCalMgr110::tCalibrationContext& context) {
-        using tCollector = nKvCalMgr110::iCalibrationDataCollector;
-        nKvBroker100::castTo<nKvCalMgr110::iCalibrationManager>(manager)
-            ->getDataCollector(nKvBroker100::staticGetClass<tCollector>(), status)
-            ->setCalibrationContext(context, last = {});
-        return last.code;
-    }
-    i32 adjust(f64 told = 7.5, f64 applied = 7.5) {
-        board->setInput(0, applied);
-        nKvCalMgr110::tCalibrationContext context;
-        context.setU32(8962, 15856);
-        context.setU32(10757, 14830);
-        context.setF64(8960, told);
-        return tell(context);
-    }
-    i64 getTime(u32 area) {  // seconds, or the error
-        tHostTimeAbsolute stored;
-        return call(&tManager::getCalibrationTime, stored, area) != 0 ? last.code
-                                                                      : stored.toCount(kTimeSeconds, nullptr);
-    }
-    f64 getTemperature(u32 area) { return manager->getCalibrationTemperature(area, last = {}); }
-    std::u16string getUserText() {
-        std::u16string text;
-        EXPECT_EQ(call(&tManager::getUserInformation, text), 0);
-        return text;
-    }
 
     // ---- The judge
 
@@ -164,13 +104,7 @@ class tDriftedBoard : public tEEPROMRig {
     }
     // Nothing is stored, nothing waits for somebody's commit, and the board is free.
     void expectUntouched() {
-        {
-            const auto eeprom = hold();
-            eeprom->openForWrite(status);
-            eeprom->commit(status);
-        }
-        EXPECT_EQ(takeCode(), 0);
-        EXPECT_EQ(getChip(), chip);
+        expectChipUntouched();
         EXPECT_EQ(getStoredCalibration(), store);
         expectOutputsParked();
         expectFree();
@@ -179,31 +113,9 @@ class tDriftedBoard : public tEEPROMRig {
         measure(0, 1);
         EXPECT_EQ(release(), 0);
     }
-    // To give a device away takes all of it, its routing too.
-    i32 release() {
-        auto* const adapter = query<nKvRt100::iDriverClientCompatibilityAdapter>();
-        adapter->disable(status);
-        adapter->enable(status);
-        return takeCode();
-    }
-    f32 getChipFloat(u32 address) {
-        u32 word = 0;
-        for (const u8 byte : getChip(address, 4))
-            word = word << 8 | byte;
-        return std::bit_cast<f32>(word);
-    }
-
-    using tManager = nKvCalMgr100::iCalibrationManager;
-    std::unique_ptr<nKvRt120::iDriverClient> client;
-    tManager* manager = nullptr;
-    std::uintptr_t handle = 0;
-    tStatus2 last;
-    tBytes chip, store;
+    tBytes store;
 
   private:
-    static void keepWorse(f64& worst, f64 error) {
-        worst = std::isnan(error) ? HUGE_VAL : std::max(worst, std::abs(error));
-    }
     u32 getOutputCount() const { return setup.model == tModel::kR754 ? 2 : 4; }
 
     f64 getStored(u32 offset) {
@@ -213,22 +125,7 @@ class tDriftedBoard : public tEEPROMRig {
         return value;
     }
 
-    // Other errors with each repetition under --gtest_shuffle.
-    std::mt19937 random_{
-        GTEST_FLAG_GET(shuffle) ? static_cast<u32>(testing::UnitTest::GetInstance()->random_seed()) : 1};
     std::array<f64, 4> outputOffsets_{};
-};
-
-// Does something on a thread that the virtual clock counts, while the test's own is in a call.
-class tMeanwhile : private iThread {
-  public:
-    explicit tMeanwhile(std::function<void()> action) : action_(std::move(action)) {}
-
-  private:
-    u32 run() override { return action_(), 0; }
-
-    const std::function<void()> action_;
-    const std::unique_ptr<iThreadController> thread_ = tThreadControllerFactory::create(*this, nullptr);
 };
 
 }  // namespace nTest

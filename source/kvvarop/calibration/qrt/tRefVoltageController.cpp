@@ -73,11 +73,6 @@ void tRefVoltageController::setLoadingState(u32 state, tStatus2& status) {
     ++epoch_;
 }
 
-u32 tRefVoltageController::getLoadingEpoch() {
-    const tRecursiveLockGuard guard(lock_);
-    return epoch_;
-}
-
 void tRefVoltageController::writeCaldac(u32 kind, u32 channel, u32 value, tStatus2& status) {
     if (kind >= caldacs_.size() || channel >= std::min(caldacs_[kind].size(), loaded_.size()))
         return raise(status, kStatusNoSuchItem);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <optional>
 #include <vector>
 
@@ -29,7 +30,7 @@ class tRefVoltageController {
     void setLoadingState(u32 state, tStatus2& status);
     // Changes with the loading state. Who calls applyCalibration only for new settings must call it again
     // then.
-    u32 getLoadingEpoch();
+    u32 getLoadingEpoch() const { return epoch_; }
 
     // -50003 for a caldac that the board does not have.
     void writeCaldac(u32 kind, u32 channel, u32 value, tStatus2& status);
@@ -50,7 +51,7 @@ class tRefVoltageController {
     tRecursiveLock lock_;                         // comes before the EEPROM's
     std::vector<std::optional<tLoaded>> loaded_;  // by channel
     bool isLoadingDisabled_ = false;
-    u32 epoch_ = 0;
+    std::atomic<u32> epoch_ = 0;
 };
 
 }  // namespace nSylP100

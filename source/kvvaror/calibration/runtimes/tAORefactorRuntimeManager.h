@@ -1,14 +1,14 @@
 #pragma once
 
-#include <map>
+#include <vector>
 
 #include "kvvaror/calibration/runtimes/runtimeInterfaces.h"
 #include "kvvaror/calibration/tPrivateRuntime.h"
 
 namespace nSylR100 {
 
-// Single codes to the outputs, each with a DAC and a writer of its own. An output that cannot be had ends the
-// hold on the others too.
+// Single codes to the outputs, each with a DAC and a writer of its own. All are reserved before the first is
+// touched.
 class tAORefactorRuntimeManager final : public iAORuntimeManager {
   public:
     explicit tAORefactorRuntimeManager(const tCalibrationTarget& target)
@@ -19,13 +19,16 @@ class tAORefactorRuntimeManager final : public iAORuntimeManager {
     void release(tStatus2& status) override;
 
   private:
-    struct tOutputIDs {
+    struct tOutput {
         u32 dac, writer;
+        bool isCommitted = false;
     };
+
+    void reserve(tStatus2& status);
 
     const tCalibrationTarget target_;
     tPrivateRuntime runtime_;
-    std::map<u32, tOutputIDs> outputs_;  // those that are committed
+    std::vector<tOutput> outputs_;  // while the runtime exists
 };
 
 }  // namespace nSylR100
