@@ -18,24 +18,15 @@ constexpr u32 kPFIOutput = tCompositeID::make(kPFIOutputSelect + 1, 3);
 constexpr u32 kPortDirectionOfLine31 = tCompositeID::make(kPortDirection, 32);
 constexpr u32 kTriggerLine = tCompositeID::make(kXSYNOutputA, 1);
 
-TEST(tTarselRoutableTest, LeavesThePinsAloneUntilOutputRoutesAreEnabled) {
+TEST(tTarselRoutableTest, WritesAllOfItsSettingsOrNone) {
     tTestBoard test;
     tTarsel& map = test.getMap();
     tTarselRoutable routable(map);
-    const u32 pins = map.getRegister(kPFIOutputSelect + 1, nullptr);
-    const u32 directions = map.getRegister(kPortDirection, nullptr);
 
     EXPECT_EQ(kPFIOutput, 0x18000057u);
     EXPECT_EQ(kPortDirectionOfLine31, 0x04000043u);
     routable.setRoutingAttribute(kPFIOutput, 9, test.status);
     routable.setRoutingAttributes({{kPortDirectionOfLine31, 1}, {kTriggerLine, 5}}, test.status);
-    EXPECT_EQ(map.getRegister(kPFIOutputSelect + 1, nullptr), pins);
-    EXPECT_EQ(map.getRegister(kPortDirection, nullptr), directions);
-    EXPECT_EQ(map.readFieldById(kTriggerLine, nullptr), 5u);
-
-    routable.enableOutputRoutes(test.status);
-    routable.setRoutingAttribute(kPFIOutput, 9, test.status);
-    routable.setRoutingAttributes({{kPortDirectionOfLine31, 1}}, test.status);
     EXPECT_EQ(map.readFieldById(kPFIOutput, nullptr), 9u);
     EXPECT_EQ(map.readFieldById(kPortDirectionOfLine31, nullptr), 1u);
     EXPECT_EQ(test.status.code, 0);
@@ -51,7 +42,6 @@ TEST(tTarselRoutableTest, On37PinBoardsFourLinesStayOutputs) {
     tTestBoard test;
     tTarsel& map = test.getMap();
     tTarselRoutableWrapperFor37PinSylvar routable(test.getBoardMap(), map);
-    routable.enableOutputRoutes(test.status);
     constexpr u32 kPFI6Direction = 0x3800002C, kPFI5Direction = 0x3000002C;
 
     routable.setRoutingAttributes({{kPFI6Direction, 1}, {kPFI5Direction, 1}}, test.status);

@@ -35,6 +35,8 @@ class tImmedDigLatchingPrim final : public nKvDigP100::iImmedDigPrim {
   public:
     explicit tImmedDigLatchingPrim(iImmedDigLatchablePrim& controller) : controller_(controller) {}
 
+    iImmedDigLatchablePrim& getController() const { return controller_; }
+
     void latch(nKvDiag100::tStatus2& status) {
         u32 levels = 0;
         if (controller_.readDirect(nKvDigP100::kAllLines, levels, status) != 0)

@@ -1,5 +1,7 @@
 #include "kvvaror/digital/tCDIOImmedDigSupervisor.h"
 
+#include "kvvarop/dio/digitalInterfaces.h"
+
 namespace nSylR100 {
 
 using namespace nKvDigP100;
@@ -15,8 +17,10 @@ void tCDIOImmedDigSupervisor::reserveResource(tStatus2& status) {
     });
     redirector_.reserve(status);
     undoOnError(status, [this](tStatus2& own) { tImmedDigSup::releaseResource(own); });
+    // Other tasks read the port's levels through the redirector, and must not get latched ones.
+    const auto* const latching = dynamic_cast<nSylP100::tImmedDigLatchingPrim*>(linePrimitive);
     if (status.code >= 0)
-        redirector_.get()->setTarget(linePrimitive);
+        redirector_.get()->setTarget(latching != nullptr ? &latching->getController() : linePrimitive);
     correlatedLines_ = 0;
 }
 

@@ -32,10 +32,16 @@ tTarselProgPowerupPrim::tTarselProgPowerupPrim(tEEPROM& eeprom, const nSylRLP100
         eeprom_.readTableItemCached(mark.table, mark.index, bytesOf(stored), status);
         areRight &= stored == mark.value;
     }
+    const bool needsStates = !areRight && areStatesErased(status);
     eeprom_.close(status);
     if (areRight)
         return;
     eeprom_.openForWrite(status);
+    if (needsStates) {  // before the marks, which say that the states count
+        for (u32 entry = 0; entry < kEntryCount; ++entry)
+            writeState(entry, {.inputMask = nKvDigP100::kAllLines}, status);
+        eeprom_.commit(status);
+    }
     for (const tPowerupMark& mark : kPowerupMarks)
         eeprom_.writeTableItemCached(mark.table, mark.index, bytesOf(mark.value), status);
     eeprom_.commit(status);
@@ -68,13 +74,27 @@ void tTarselProgPowerupPrim::write(const tPowerupState* states, u32 count, tStat
         return;
     eeprom_.openForWrite(status);
     for (u32 entry = 0; entry < count; ++entry) {
-        if (states[entry].valid == 0)
-            continue;
-        writeWord(kFirstStateTable, entry, ~states[entry].inputMask & getLines(entry), status);
-        writeWord(kSecondStateTable, entry, states[entry].outputValues, status);
+        if (states[entry].valid != 0)
+            writeState(entry, states[entry], status);
     }
     eeprom_.commit(status);
     eeprom_.close(status);
+}
+
+void tTarselProgPowerupPrim::writeState(u32 entry, const tPowerupState& state, tStatus2& status) {
+    writeWord(kFirstStateTable, entry, ~state.inputMask & getLines(entry), status);
+    writeWord(kSecondStateTable, entry, state.outputValues, status);
+}
+
+// No write leaves them so: it stores zeros for the lines that port 0 does not have.
+bool tTarselProgPowerupPrim::areStatesErased(tStatus2& status) {
+    for (u32 entry = 0; entry < kEntryCount; ++entry) {
+        for (const u32 table : {kFirstStateTable, kSecondStateTable}) {
+            if (readWord(table, entry, status) != (entry == 0 ? UINT32_MAX : UINT8_MAX))
+                return false;
+        }
+    }
+    return true;
 }
 
 // The words of port 0 have four bytes, the others one.

@@ -14,7 +14,8 @@ class tTarselProgPowerupPrim final : public nKvPwrupR000::iProgPowerupPrim {
   public:
     static constexpr u32 kEntryCount = 3;
 
-    // Renews the marks beside the states when they are wrong.
+    // Renews the marks beside the states when they are wrong. States that are erased too would make every
+    // line drive high, and become inputs.
     tTarselProgPowerupPrim(nSylP100::tEEPROM& eeprom, const nSylRLP100::tDIORecord& record,
                            nKvDiag100::tStatus2& status);
 
@@ -22,6 +23,8 @@ class tTarselProgPowerupPrim final : public nKvPwrupR000::iProgPowerupPrim {
     const nKvPwrupR000::tPowerupState* read(u32& count, nKvDiag100::tStatus2& status) override;
 
   private:
+    void writeState(u32 entry, const nKvPwrupR000::tPowerupState& state, nKvDiag100::tStatus2& status);
+    bool areStatesErased(nKvDiag100::tStatus2& status);
     u32 getLines(u32 entry) const;
     u32 readWord(u32 table, u32 entry, nKvDiag100::tStatus2& status);
     void writeWord(u32 table, u32 entry, u32 word, nKvDiag100::tStatus2& status);

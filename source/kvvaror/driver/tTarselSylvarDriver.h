@@ -26,7 +26,7 @@ class tTarselSylvarDriver final : public tBaseDriver {
     struct tBoard {
         std::unique_ptr<nSylP100::tTarselSylvarDevice> device;
         std::unique_ptr<tTarselVCTCompositeContainer> counters;  // null on a board without them
-        std::unique_ptr<iTarselRoutable> asicRoutable;
+        std::unique_ptr<tTarselRoutable> asicRoutable;
         std::unique_ptr<tRoutableAI> aiRoutable;
         std::unique_ptr<nKvRoute210::iRoutableResource> aoRoutable;
         std::unique_ptr<tRoutablePLL> pllRoutable;

@@ -103,8 +103,6 @@ void tTarselSylvarDriver::registerRoutables(tStatus2& status) {
         kSetAI,         descriptor.aoRecord != nullptr ? kSetAO : "",
         kSetCounter0,   kSetCounter1,
         kSetTriggerBus, descriptor.aiRecord->analogTrigger != nullptr ? kSetATC : ""};
-    // First: once the board is registered a task may commit a route, whose pins must not be held back.
-    board_->asicRoutable->enableOutputRoutes(status);
     registrar->registerRoutables(deviceGUID_, *node_, routables, terminalSets, status);
     registrar_ = std::move(registrar);
 }

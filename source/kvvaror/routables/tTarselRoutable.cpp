@@ -1,7 +1,5 @@
 #include "kvvaror/routables/tTarselRoutable.h"
 
-#include <algorithm>
-
 namespace nSylR100 {
 
 using namespace nSylRLP100;
@@ -10,33 +8,14 @@ using nKvRoute210::tSettingPair;
 
 namespace {
 
-// Direction and source of the pins: the fields 0 to lastField.
-struct tOutputSelect {
-    tRegisterID id;
-    u32 lastField;
-};
-constexpr tOutputSelect kOutputSelects[] = {
-    {kPFIDirection, 16},       {kPortDirection, 32},      {kPFIOutputSelect, 3},
-    {kPFIOutputSelect + 1, 3}, {kPFIOutputSelect + 2, 3}, {kPFIOutputSelect + 3, 3},
-    {kPFIOutputSelect + 4, 3}, {kPFIOutputSelect + 5, 1},
-};
-
 constexpr u32 kFixedOutputs = 172;
 // The directions of PFI6 to PFI9.
 constexpr u32 kFirstFixedDirection = 7, kLastFixedDirection = 10;
 
 }  // namespace
 
-bool tTarselRoutable::isHeldBack(u32 id) const {
-    const tCompositeID field(id);
-    return areOutputsHeldBack_ && std::ranges::any_of(kOutputSelects, [&](const tOutputSelect& select) {
-               return field.id == static_cast<u32>(select.id) && field.field <= select.lastField;
-           });
-}
-
 void tTarselRoutable::setRoutingAttribute(u32 id, u32 value, tStatus2& status) {
-    if (!isHeldBack(id))
-        map_.writeFieldLocked(id, value, &status);
+    map_.writeFieldLocked(id, value, &status);
 }
 
 void tTarselRoutable::setRoutingAttributes(const std::vector<tSettingPair>& pairs, tStatus2& status) {
@@ -48,15 +27,8 @@ void tTarselRoutable::setRoutingAttributes(const std::vector<tSettingPair>& pair
     if (status.code < 0)
         return;
     const tGroupGuard guard(map_, groups, &status);
-    for (const tSettingPair& pair : pairs) {
-        if (!isHeldBack(pair.id))
-            map_.writeFieldById(pair.id, pair.value, &status);
-    }
-}
-
-void tTarselRoutable::enableOutputRoutes(tStatus2& status) {
-    if (status.code >= 0)
-        areOutputsHeldBack_ = false;
+    for (const tSettingPair& pair : pairs)
+        map_.writeFieldById(pair.id, pair.value, &status);
 }
 
 void tTarselRoutableWrapperFor37PinSylvar::setRoutingAttribute(u32 id, u32 value, tStatus2& status) {

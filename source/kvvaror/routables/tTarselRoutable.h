@@ -1,22 +1,14 @@
 #pragma once
 
-#include <atomic>
-
 #include "kvroute2p/routing.h"
 #include "kvvarorlp/registers/tTarsel.h"
 #include "kvvarorlp/registers/tTarselSylvar.h"
 
 namespace nSylR100 {
 
-class iTarselRoutable : public nKvRoute210::iRoutableResource {
-  public:
-    virtual void enableOutputRoutes(nKvDiag100::tStatus2& status) = 0;
-};
-
-// The routing registers of the newer boards' ASIC; attribute ids are its composite field ids. Until output
-// routes are enabled, what drives the pins, and in which direction, stays as it is: settings for it are
-// dropped.
-class tTarselRoutable : public iTarselRoutable {
+// The routing registers of the newer boards' ASIC; attribute ids are its composite field ids. Only the commit
+// and the uncommit of a route write them, so the pins keep their power-up states when routing comes or goes.
+class tTarselRoutable : public nKvRoute210::iRoutableResource {
   public:
     explicit tTarselRoutable(nSylRLP100::nTarsel::tTarsel& map) : map_(map) {}
 
@@ -25,13 +17,9 @@ class tTarselRoutable : public iTarselRoutable {
     void setRoutingAttributes(const std::vector<nKvRoute210::tSettingPair>& pairs,
                               nKvDiag100::tStatus2& status) override;
     void flush(nKvDiag100::tStatus2&) override {}
-    void enableOutputRoutes(nKvDiag100::tStatus2& status) override;
 
   private:
-    bool isHeldBack(u32 id) const;
-
     nSylRLP100::nTarsel::tTarsel& map_;
-    std::atomic<bool> areOutputsHeldBack_ = true;
 };
 
 // Boards with the 37-pin connector have PFI lines that only put out, and a board register that drives them.

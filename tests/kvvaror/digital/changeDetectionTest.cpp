@@ -112,6 +112,18 @@ TEST_F(ChangeDetection, TellsOnceOfAMissedChange) {
     EXPECT_EQ(task.ask(task.kDetector, 256), 0);
 }
 
+TEST_F(ChangeDetection, TellsOfAChangeThatTheBoardHasLost) {
+    ASSERT_EQ(task.commit() | task.start(), 0);
+    board->setInterruptLatency(10'000'000);
+    pulseLine2();
+    pulseLine2();
+    EXPECT_EQ(task.read(2, 50), (tReading{{0, 0, 0}, -200474}));
+    EXPECT_EQ(task.ask(task.kDetector, 256), 1);
+    pulseLine2();
+    EXPECT_EQ(task.read(1, 50).code, 0);
+    EXPECT_EQ(task.ask(task.kDetector, 256), 0);
+}
+
 // Each edge comes when the reader has just taken the sample of the last one.
 TEST_F(ChangeDetection, EdgesFromAnotherThreadNeverLeaveTheReaderAsleep) {
     constexpr u32 kEdges = 1000;
@@ -141,6 +153,18 @@ TEST_F(ChangeDetection, ABlockedReadEndsWithWhatItHas) {
         EXPECT_EQ(code == -88709 ? task.cancel() : task.stop(), 0);
         EXPECT_EQ(task.takeEvents(), kDone);
     }
+}
+
+TEST_F(ChangeDetection, ARemovalEndsABlockedRead) {
+    ASSERT_EQ(task.commit() | task.start(), 0);
+    {
+        const tWorker reader([&] { EXPECT_EQ(task.read(1, kWaitForever), (tReading{{}, -88709})); });
+        tThreadUtility::sleep(1);
+        EXPECT_EQ(driver.stop(), 0);
+    }
+    pulseLine2();
+    ASSERT_EQ(driver.start(), 0);
+    EXPECT_EQ(tDetectionTask().commit(), 0);
 }
 
 TEST_F(ChangeDetection, WithoutAStreamOnlyTheTimedLoopHearsOfIt) {

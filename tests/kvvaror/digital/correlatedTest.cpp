@@ -182,6 +182,20 @@ TEST(CorrelatedLines, LeaveTheOtherLinesAlone) {
     EXPECT_EQ(rig.takeFallingEdges(tLines::kPort), 0u);
 }
 
+// A task of change detection holds the port's latch, which has other levels than the pins.
+TEST(CorrelatedLines, KeepTheirLevelsBesideLatchedOnes) {
+    tDigitalBoard rig;
+    ASSERT_EQ(tCorrelatedTask(kDevice, {.isOutput = true, .lines = 0x03, .firstLevels = 0x03}).commit(), 0);
+    tCorrelatedTask next(kDevice, {.isOutput = true, .lines = 0x0C});
+    ASSERT_EQ(next.deploy() | next.bringUp(), 0);
+    tStaticTask latched(kDevice, kPortSupervisor, 0, 0xF0, nKvDigP100::kLineModeInput);
+    tStatus2 status;
+    latched.lines.setPrimitiveIdentifier({kDevice, "ImmedDigLatchingPrim", 0}, status);
+    ASSERT_EQ(latched.commit(), 0);
+    ASSERT_EQ(next.commit(), 0);
+    EXPECT_EQ(rig.getLevels(tLines::kPort), 0x03u);
+}
+
 // ---- On demand
 
 TEST_F(Correlated, AFullFIFOCountsWhatItTookAndAReadNeedsAClock) {
@@ -341,6 +355,20 @@ TEST_F(Correlated, FaultsOfTheBoardAndEarlyStops) {
             expectEcho(output, input, 1);
         }
     }
+}
+
+// These words allow 512 samples in one interrupt.
+TEST_F(Correlated, AnInterruptThatWouldNotEndEndsTheRun) {
+    tCorrelatedTask input(kDevice, {.way = kByInterruptAtEach, .fifoSize = 256}),
+        output(kDevice, {.isOutput = true, .way = kByInterruptAtEach, .fifoSize = 256});
+    ASSERT_EQ(input.commit() | input.start(), 0);
+    board->clock(nSimulation::tClock::kDI, 1000);
+    EXPECT_EQ(input.read(1000), (tReading{tBytes(512), -200322}));
+
+    ASSERT_EQ(output.commit() | output.write(makePattern(3000)).code, 0);
+    ASSERT_EQ(output.control(output.kTap, 4100) | output.control(output.kFIFO, 4100), 0);
+    tThreadUtility::sleep(1);
+    EXPECT_EQ(output.control(output.kTap, 2), -200322);
 }
 
 // Nothing is served while the edges come: the FIFO overflows, but behind the last sample that is wanted.

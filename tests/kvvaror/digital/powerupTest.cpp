@@ -30,6 +30,12 @@ class Powerup : public testing::Test, protected tDigitalBoard {
             tPrimitive("ProgPowerupPrim", 0)->write(states.data(), static_cast<u32>(states.size()), status);
         });
     }
+    static i32 holdEEPROM(tDigitalTask& client) {
+        tEEPROMSettings eeprom;
+        eeprom.primitiveId = {kDevice, "tEEPROM", 0};
+        client.file(client.kLines, eeprom, "nSylR100::tTarselEEPROMSupervisor");
+        return client.bringUp();
+    }
     void restart() {
         ASSERT_EQ(driver.stop(), 0);
         ASSERT_EQ(driver.start(), 0);
@@ -89,14 +95,39 @@ TEST_F(Powerup, OnlyWrongMarksAreWritten) {
     EXPECT_EQ(takeChanges(), (tChanges{{929, 0xDE}, {915, 0x28}}));
 }
 
+// Read as states, erased bytes would make every line drive high.
+TEST_F(Powerup, StatesThatWereNeverWrittenMakeNoLineDrive) {
+    for (const auto& [first, last] : {std::pair{907u, 919u}, {929, 931}, {957, 959}})
+        for (u32 address = first; address <= last; ++address)
+            board->setEEPROM(address, 0xFF);
+    for (u32 start = 0; start < 2; ++start) {
+        restart();
+        EXPECT_EQ(getLevels(tLines::kPort) | getLevels(tLines::kPFI), 0u);
+        EXPECT_EQ(takeFallingEdges(tLines::kPort) + takeFallingEdges(tLines::kPFI), 0u);
+    }
+
+    const tPowerupState high{1, 0, 0xFFFFFFFF};
+    ASSERT_EQ(write({high, high, high}), 0);
+    board->setEEPROM(929, 0xFF);
+    restart();
+    EXPECT_EQ(getLevels(tLines::kPort) << 16 | getLevels(tLines::kPFI), 0xFFFFFFu) << "these were asked for";
+}
+
+// Routing is registered and unregistered with each of them.
+TEST_F(Powerup, LinesKeepTheirStatesThroughRebuildsAndARemoval) {
+    ASSERT_EQ(write({{1, 0xF0, 0x05}, {1, 0x0F, 0xA0}, {1, 0xFE, 0x01}}), 0);
+    ASSERT_EQ(driver.control(1), 0);
+    ASSERT_EQ(driver.control(1), 0);
+    restart();
+    EXPECT_EQ(takeFallingEdges(tLines::kPort) + takeFallingEdges(tLines::kPFI), 0u);
+    EXPECT_EQ(getLevels(tLines::kPort) << 16 | getLevels(tLines::kPFI), 0x0501A0u);
+}
+
 TEST_F(Powerup, RefusesAFourthEntryAndAnEEPROMThatAClientHolds) {
     const tPowerupState outputs{1, 0x00, 0xFF};
     EXPECT_EQ(write({outputs, outputs, outputs, outputs}), -50150);
     tDigitalTask client(kDevice);
-    tEEPROMSettings eeprom;
-    eeprom.primitiveId = {kDevice, "tEEPROM", 0};
-    ASSERT_EQ(client.file(client.kLines, eeprom, "nSylR100::tTarselEEPROMSupervisor"), 0);
-    ASSERT_EQ(client.bringUp(), 0);
+    ASSERT_EQ(holdEEPROM(client), 0);
     EXPECT_EQ(write({outputs}), -50103);
     const tPrimitive held("ProgPowerupPrim", 0);
     u32 count = 0;
@@ -104,6 +135,24 @@ TEST_F(Powerup, RefusesAFourthEntryAndAnEEPROMThatAClientHolds) {
     EXPECT_EQ(takeChanges(), tChanges());
     EXPECT_EQ(driver.reserve("ProgPowerupPrim"), -50103);
     EXPECT_EQ(driver.reserveWholeDevice(), 0);
+}
+
+TEST_F(Powerup, ARebuildReadsTheStatesWhoeverHeldTheEEPROM) {
+    ASSERT_EQ(write({{1, 0xF0, 0x05}}), 0);
+    tDigitalTask client(kDevice);
+    ASSERT_EQ(holdEEPROM(client), 0);
+    EXPECT_EQ(driver.control(1), 0);
+    EXPECT_EQ(getLevels(tLines::kPort), 0x05u);
+}
+
+TEST_F(Powerup, AClientsReservationWaitsForAWriteUnderWay) {
+    const tWorker writer([] { EXPECT_EQ(write({{1, 0xF0, 0x05}, {}, {1, 0xFE, 0x01}}), 0); });
+    while (board->getEEPROM(919) == 0 && board->getEEPROM(911) == 0)
+        time.advance(10'000);
+    ASSERT_EQ(board->getEEPROM(958), 0) << "it is over already";
+    tDigitalTask client(kDevice);
+    ASSERT_EQ(holdEEPROM(client), 0);
+    EXPECT_EQ(takeChanges(), (tChanges{{919, 0x0F}, {911, 0x05}, {958, 0x01}, {930, 0x01}}));
 }
 
 }  // namespace

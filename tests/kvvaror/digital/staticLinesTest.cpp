@@ -199,6 +199,18 @@ TEST(ChassisLink, TakesItsLinesFromTheTasksAndGivesThemBack) {
     EXPECT_EQ(line4.commit(), 0);
 }
 
+TEST(ChassisLink, ARebuildUnroutesIt) {
+    tDigitalBoard rig;
+    rig.board->setLogging(true);
+    ASSERT_EQ(codeOf([](tStatus2& status) { tRouting("CNDXCommRoutingPrim", 2)->route(3, status); }), 0);
+    ASSERT_EQ(rig.driver.control(1), 0);
+    const auto log = rig.board->takeLog();
+    EXPECT_EQ(rig.findStore(log, 0x013), 0x21);
+    for (const u32 offset : {0x21C, 0x015, 0x172})
+        EXPECT_EQ(rig.findStore(log, offset), 0) << offset;
+    EXPECT_EQ(tStaticTask(kDevice, kPortSupervisor, 0, 0x17, kLineModeInput).commit(), 0);
+}
+
 TEST(ChassisLink, TransfersAndTellsTheStatus) {
     tDigitalBoard rig;
     const tHeld<nKvDigP100::iCNDX_HWTimingController> timing("CNDXHWTimingController", 2);
