@@ -4,13 +4,14 @@
 #include "kvvaror/calibration/qrt/tRefVoltageManager.h"
 #include "kvvaror/driver/driverControls.h"
 #include "kvvaror/driver/tDriverInitializer.h"
+#include "kvvaror/tJob.h"
 
 namespace {
 
 using nKvDiag100::tStatus2;
 using nSylR100::tRefVoltageManager;
 
-i32 runCaldacExport(const char* deviceName, const std::function<void(tRefVoltageManager&, tStatus2&)>& job) {
+i32 runCaldacExport(const char* deviceName, nSylR100::tJob<tRefVoltageManager&, tStatus2&> job) {
     return nSylR100::runExport(deviceName, [&](auto& proxy, const auto& descriptor, tStatus2& status) {
         tRefVoltageManager caldacs({"", proxy.getDeviceGUID(), &descriptor});
         caldacs.reserve(status);
@@ -33,11 +34,13 @@ i32 writeCaldac(const char* deviceName, u32 section, u32 channel, u32 role, u32 
 }
 
 i32 disableCaldacLoading(const char* deviceName) {
-    return runCaldacExport(deviceName, &tRefVoltageManager::disableAILoading);
+    return runCaldacExport(
+        deviceName, [](tRefVoltageManager& caldacs, tStatus2& status) { caldacs.disableAILoading(status); });
 }
 
 i32 enableCaldacLoading(const char* deviceName) {
-    return runCaldacExport(deviceName, &tRefVoltageManager::enableLoading);
+    return runCaldacExport(
+        deviceName, [](tRefVoltageManager& caldacs, tStatus2& status) { caldacs.enableLoading(status); });
 }
 
 i32 refreshDevice(const char* deviceName) {

@@ -36,9 +36,10 @@ void tSylvarCalibrationManager::writeCircumstances(bool, tStatus2& status) {
         for (const auto& [address, value] : kMark)
             runtimes_->eeprom.writeByteCached(address, value, status);
 
+    tDS1620CalibrationTemperature digitalSensor(target_);
     tLM50CalibrationTemperature analogSensor(target_);
     analogSensor.attachAIRuntimeManager(runtimes_->inputs);
-    const u32 raw = hasDigitalSensor() ? tDS1620CalibrationTemperature(target_).readRaw(status)
+    const u32 raw = hasDigitalSensor() ? digitalSensor.readRaw(status)
                                        : static_cast<u32>(analogSensor.readRawRounded(status));
     runtimes_->eeprom.writeFixedItem(tEEPROMPath::kCached, kCalibrationTemperatureItem, bytesOf(raw), status);
 }
