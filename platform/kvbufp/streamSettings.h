@@ -53,8 +53,8 @@ class tBufferOutputStreamUserModeSettings
     : public tListedSettings<tBufferOutputStreamUserModeSettings, tBufferStreamUserModeSettings> {
     // clang-format off
     KV_SETTING(u32, IsRegenerationFromMainBufferAllowed,       0)
-    KV_SETTING(u32, UseOnlyOnboardMemory,                      0)  // kept, as the next
-    KV_SETTING(u32, DeviceFIFOTransferRequestConditionInBytes, 0)
+    KV_SETTING(u32, UseOnlyOnboardMemory,                      0)  // the board repeats the whole buffer
+    KV_SETTING(u32, DeviceFIFOTransferRequestConditionInBytes, 0)  // kept
     KV_SETTING(u32, SampleAggregatesProducedPrimitiveID,       nKvRt100::kNoPrimitiveID)  // who counts them,
     KV_SETTING(u32, SampleAggregatesProducedControlCode,       0)                         // and how it is asked
     // clang-format on

@@ -180,6 +180,14 @@ void tBufferOutputStreamUserModeSupervisor::describe(tStreamRun& run) const {
     run.isRegenerating = settings_.getIsRegenerationFromMainBufferAllowed() != 0;
 }
 
+// A board that plays from its own memory repeats a whole buffer: a part of the content at its end would come
+// out in every round.
+void tBufferOutputStreamUserModeSupervisor::start(tStatus2& status) {
+    if (isLinked(status) && settings_.getUseOnlyOnboardMemory() != 0 && !buffer_->holdsWholeRounds())
+        return raise(status, kStatusNoSamplesToGenerate);
+    tUserModeSupervisor::start(status);
+}
+
 void tBufferOutputStreamUserModeSupervisor::stop() {
     tUserModeSupervisor::stop();
     if (buffer_ != nullptr)

@@ -58,6 +58,7 @@ class tUserModeSupervisor : public tBufferSupervisor<Settings>, private tNotice 
     using tBufferSupervisor<Settings>::settings_;
 
     virtual void describe(tStreamRun& run) const = 0;  // what depends on the direction
+    void start(nKvDiag100::tStatus2& status) override;
     // The end is told before the stop returns: whoever then clears the events sees none of this run again.
     void stop() override { endRun(), waitUntilTold(); }
     bool isLinked(nKvDiag100::tStatus2& status) const;
@@ -67,7 +68,6 @@ class tUserModeSupervisor : public tBufferSupervisor<Settings>, private tNotice 
 
   private:
     void commit(nKvDiag100::tStatus2& status) override;
-    void start(nKvDiag100::tStatus2& status) override;
     void uncommit() override;
 
     void endRun();
@@ -111,6 +111,7 @@ class tBufferOutputStreamUserModeSupervisor final
 
   private:
     void describe(tStreamRun& run) const override;
+    void start(nKvDiag100::tStatus2& status) override;
     void stop() override;
     u32 write(u32 samples, u32 timeout, const void* buffer, u32 reserved,
               nKvDiag100::tStatus2& status) override;

@@ -45,8 +45,9 @@ class tStreamBuffer final : public iBufferWriteable, public iBufferReadable<u8>,
     void expect(const tStreamRun& run);  // so that a reader may come before the run
     void prepare(const tStreamRun& run, nKvDiag100::tStatus2& status);  // a new, empty ring
     void begin(const tStreamRun& run, nKvDiag100::tStatus2& status);
-    void stop();    // a completion under way comes first
-    void rewind();  // of a stopped output: it can be generated again, or written anew
+    void stop();              // a completion under way comes first
+    bool holdsWholeRounds();  // of an output: its content, repeated, fills the ring exactly
+    void rewind();            // of a stopped output: it can be generated again, or written anew
     void free();
     void cancel();  // refuses reads and writes until the next prepare, begin, stop or free
     nKvDiag100::tStatus2 getFinalStatus();

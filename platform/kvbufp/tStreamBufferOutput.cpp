@@ -23,6 +23,11 @@ void tStreamBuffer::rewind() {
     changed_.notifyAll();
 }
 
+bool tStreamBuffer::holdsWholeRounds() {
+    const std::lock_guard lock(mutex_);
+    return written_ != 0 && size_ % std::min(written_, size_) == 0;
+}
+
 // ---- The application
 
 u32 tStreamBuffer::write(u32 aggregates, u32 timeout, const u8* source, tStatus2& status) {

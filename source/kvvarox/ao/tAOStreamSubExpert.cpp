@@ -90,7 +90,7 @@ u32 tAOStreamSubExpert::compileInterruptPath(const tAOTransferPlan& plan, tStatu
     stream.setMainBufferSizeInSampleAggregates(plan.getBufferSize(), status);
     stream.setSampleAggregateSizeInBytes(plan.updateSize, status);
     stream.setIsRegenerationFromMainBufferAllowed(plan.attributes.allowsRegeneration(), status);
-    stream.setUseOnlyOnboardMemory(plan.isOnlyOnboard, status);
+    stream.setUseOnlyOnboardMemory(plan.isRepeatedByBoard(), status);
     stream.setSampleAggregatesProducedPrimitiveID(getUpdateCounter(plan).primitiveID, status);
     stream.setSampleAggregatesProducedControlCode(getUpdateCounter(plan).controlCode, status);
     stream.setDeviceFIFOTransferRequestConditionInBytes(fitToTask(plan.getConditionBytes()), status);
@@ -142,7 +142,7 @@ u32 tAOStreamSubExpert::compileDMAPath(const tAOTransferPlan& plan, tStatus2& st
     dma_->setSampleAggregateSizeInBytes(plan.updateSize, status);
     dma_->setIsRegenerationFromMainBufferAllowed(plan.attributes.allowsRegeneration(), status);
     // What plays from the board's memory is moved there once.
-    dma_->setUseOnlyOnboardMemory(plan.isOnlyOnboard, status);
+    dma_->setUseOnlyOnboardMemory(plan.isRepeatedByBoard(), status);
     dma_->setTotalSampleAggregatesToGenerate(
         plan.isOnlyOnboard ? plan.getBufferSize() : timing.samplesPerChannel, status);
     dma_->setIsContinuous(timing.isContinuous() && !plan.isOnlyOnboard, status);

@@ -31,6 +31,9 @@ class tAOTransferPlan {
     u32 getBufferSize() const { return attributes.bufferSize.getCoercedValue(); }
     bool isBuffered() const { return getBufferSize() != 0 && !timing.isSinglePoint(); }
     bool isByInterrupts() const { return mechanism == kInterrupts; }
+    bool isRepeatedByBoard() const {
+        return isOnlyOnboard && (timing.isContinuous() || timing.samplesPerChannel > getBufferSize());
+    }
     // DMA keeps the FIFO full whatever was asked for.
     i32 getConditionInUse() const {
         return isBuffered() && !isByInterrupts() ? kRequestWholeFIFO : condition;

@@ -146,6 +146,23 @@ TEST_P(Output, ABufferRepeatsUntilTheStopAndBeginsAnewAtEachStart) {
     }
 }
 
+TEST_P(Output, TheBoardsMemoryNeverRepeatsAPartOfTheWaveform) {
+    set(kAOOnlyOnboardMemory, 1);
+    for (const i32 mechanism : kBufferedMechanisms) {
+        set(kAOTransferMechanism, mechanism);
+        setClock(1000, 10, 30);
+        write(waveform.getVolts(0, 4));
+        task->start(status);
+        EXPECT_EQ(takeCode(), -200290);
+        EXPECT_EQ(board.takeUpdates().size(), 0u);
+        startWith(5);
+        EXPECT_EQ(finish(5).size(), 30u);
+        setClock(1000, 10, 4);
+        startWith(4);
+        EXPECT_EQ(finish().size(), 4u);
+    }
+}
+
 TEST_P(Output, AnOddNumberOfSamplesRepeatsRightOrIsRefused) {
     renewTask({0});
     setClock(100'000, 11);
