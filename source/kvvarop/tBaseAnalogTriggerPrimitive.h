@@ -1,10 +1,10 @@
 #pragma once
 
-#include "kvdiagp/status.h"
-#include "kvvarop/tPrimitiveState.h"
+#include "kvdiagp/statusHelpers.h"
 
 namespace nSylP100 {
 
+// Settings are in force from the next commit.
 class tBaseAnalogTriggerPrimitive {
   public:
     virtual ~tBaseAnalogTriggerPrimitive() = default;
@@ -12,9 +12,6 @@ class tBaseAnalogTriggerPrimitive {
     virtual void commit(nKvDiag100::tStatus2& status) = 0;
     virtual void uncommit(nKvDiag100::tStatus2& status) = 0;
     virtual void arm(nKvDiag100::tStatus2&) {}
-    virtual void disarm(nKvDiag100::tStatus2&) {}
-    virtual void cancel(nKvDiag100::tStatus2& status) = 0;
-    virtual bool isReady() const { return true; }
 
     void setSource(u32 source, nKvDiag100::tStatus2& status) { change(source_, source, status); }
     void setMode(u32 mode, nKvDiag100::tStatus2& status) { change(mode_, mode, status); }
@@ -24,7 +21,13 @@ class tBaseAnalogTriggerPrimitive {
     void setOption(u32 option, nKvDiag100::tStatus2& status) { change(option_, option, status); }
 
   protected:
-    tPrimitiveState state_;
+    // For the destructors: a comparator does not outlive its primitive.
+    void cancel() {
+        if (isCommitted_)
+            nKvDiag100::runDropped([this](nKvDiag100::tStatus2& own) { uncommit(own); });
+    }
+
+    bool isCommitted_ = false;
     u32 source_ = 0;  // what is compared
     u32 mode_ = 0;    // when it triggers
     u16 level0_ = 0;  // threshold codes
@@ -34,11 +37,9 @@ class tBaseAnalogTriggerPrimitive {
 
   private:
     template <class T>
-    void change(T& setting, T value, nKvDiag100::tStatus2& status) {
-        if (status.code < 0)
-            return;
-        setting = value;
-        state_.set(tPrimitiveState::kChanged);
+    static void change(T& setting, T value, nKvDiag100::tStatus2& status) {
+        if (status.code >= 0)
+            setting = value;
     }
 };
 

@@ -18,16 +18,6 @@ tAnalogTriggerPrimitive::tAnalogTriggerPrimitive(const tBoardDescriptor& descrip
       chip_(*maps.chip),
       board_(*maps.board) {
     chip_.synchronize(&status);
-    state_.set(tPrimitiveState::kChanged);
-}
-
-tAnalogTriggerPrimitive::~tAnalogTriggerPrimitive() {
-    runDropped([this](tStatus2& own) { cancel(own); });
-}
-
-bool tAnalogTriggerPrimitive::isReady() const {
-    return record_.kind == tAnalogTriggerRecord::kCode ||
-           (upper_.coarse != nullptr && lower_.coarse != nullptr);
 }
 
 void tAnalogTriggerPrimitive::commit(tStatus2& status) {
@@ -37,7 +27,7 @@ void tAnalogTriggerPrimitive::commit(tStatus2& status) {
     chip_.setField(nKvQrt200::kComparatorMode, nTranslators::kTriggerMode(mode_, status), &status);
     switchComparator(true, status);
     setThresholds(status);
-    state_.set(tPrimitiveState::kCommitted);
+    isCommitted_ = true;
     undoOnError(status, [this](tStatus2& own) { uncommit(own); });
 }
 
@@ -46,12 +36,7 @@ void tAnalogTriggerPrimitive::uncommit(tStatus2& status) {
         switchComparator(false, own);
         chip_.synchronize(&own);
     });
-    state_.set(tPrimitiveState::kChanged);
-}
-
-void tAnalogTriggerPrimitive::cancel(tStatus2& status) {
-    if (state_.is(tPrimitiveState::kCommitted))
-        uncommit(status);
+    isCommitted_ = false;
 }
 
 // A route shares the register.
@@ -77,9 +62,9 @@ void tAnalogTriggerPrimitive::switchComparator(bool on, tStatus2& status) {
 
 void tAnalogTriggerPrimitive::setThresholds(tStatus2& status) {
     constexpr u32 kSettlingTime = 10'000;
-    if (!isReady())
-        return raise(status, kStatusObjectMissing);
     if (record_.kind != tAnalogTriggerRecord::kCode) {
+        if (upper_.coarse == nullptr || lower_.coarse == nullptr)
+            return raise(status, kStatusObjectMissing);
         setDACs(upper_, level0_, status);
         setDACs(lower_, level1_, status);
         return;

@@ -19,12 +19,10 @@ class tAnalogTriggerPrimitive final : public tBaseAnalogTriggerPrimitive {
     tAnalogTriggerPrimitive(const nSylRLP100::tBoardDescriptor& descriptor, tThresholdDACs upper,
                             tThresholdDACs lower, const tSylvarRegisterMaps& maps,
                             nKvDiag100::tStatus2& status);
-    ~tAnalogTriggerPrimitive() override;
+    ~tAnalogTriggerPrimitive() override { cancel(); }
 
     void commit(nKvDiag100::tStatus2& status) override;
     void uncommit(nKvDiag100::tStatus2& status) override;
-    void cancel(nKvDiag100::tStatus2& status) override;
-    bool isReady() const override;
 
   private:
     void selectSignal(nKvDiag100::tStatus2& status);

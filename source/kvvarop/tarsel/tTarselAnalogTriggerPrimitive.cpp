@@ -1,7 +1,7 @@
 #include "kvvarop/tarsel/tTarselAnalogTriggerPrimitive.h"
 
 #include "kvvarop/enumTranslators.h"
-#include "kvvarop/tDeadline.h"
+#include "kvvarop/tSettleTime.h"
 
 namespace nSylP100 {
 
@@ -14,11 +14,6 @@ tTarselAnalogTriggerPrimitive::tTarselAnalogTriggerPrimitive(iReferenceVoltage& 
                                                              tStatus2& status)
     : upper_(upper), lower_(lower), settlingTime_(record.settlingTime), map_(map) {
     reset(status);
-    state_.set(tPrimitiveState::kChanged);
-}
-
-tTarselAnalogTriggerPrimitive::~tTarselAnalogTriggerPrimitive() {
-    runDropped([this](tStatus2& own) { cancel(own); });
 }
 
 void tTarselAnalogTriggerPrimitive::commit(tStatus2& status) {
@@ -34,11 +29,8 @@ void tTarselAnalogTriggerPrimitive::commit(tStatus2& status) {
         map_.synchronize(&status);
     }
     setThresholds(level0_, level1_, status);
-    tTimeLimit settling;
-    settling.arm(settlingTime_, kMicroseconds, &status.code);
-    settling.start(&status.code);
-    settling.waitUntilExpired(&status.code);
-    state_.set(tPrimitiveState::kCommitted);
+    tSettleTime::waitFor(settlingTime_, status);
+    isCommitted_ = true;
     undoOnError(status, [this](tStatus2& own) { uncommit(own); });
 }
 
@@ -52,12 +44,7 @@ void tTarselAnalogTriggerPrimitive::arm(tStatus2& status) {
 
 void tTarselAnalogTriggerPrimitive::uncommit(tStatus2& status) {
     runMerged(status, [this](tStatus2& own) { reset(own); });
-    state_.set(tPrimitiveState::kChanged);
-}
-
-void tTarselAnalogTriggerPrimitive::cancel(tStatus2& status) {
-    if (state_.is(tPrimitiveState::kCommitted))
-        uncommit(status);
+    isCommitted_ = false;
 }
 
 u32 tTarselAnalogTriggerPrimitive::getSourceCode(tStatus2& status) const {

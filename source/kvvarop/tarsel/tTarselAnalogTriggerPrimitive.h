@@ -13,12 +13,11 @@ class tTarselAnalogTriggerPrimitive : public tBaseAnalogTriggerPrimitive {
     tTarselAnalogTriggerPrimitive(iReferenceVoltage& upper, iReferenceVoltage& lower,
                                   const nSylRLP100::tAnalogTriggerRecord& record,
                                   nSylRLP100::nTarsel::tTarsel& map, nKvDiag100::tStatus2& status);
-    ~tTarselAnalogTriggerPrimitive() override;
+    ~tTarselAnalogTriggerPrimitive() override { cancel(); }
 
     void commit(nKvDiag100::tStatus2& status) override;
     void arm(nKvDiag100::tStatus2& status) override;
     void uncommit(nKvDiag100::tStatus2& status) override;
-    void cancel(nKvDiag100::tStatus2& status) override;
 
   protected:
     virtual u32 getSourceCode(nKvDiag100::tStatus2& status) const;

@@ -60,12 +60,16 @@ void tTarselLineFilterSupervisor::acceptSettings(tStatus2& status) {
     }
 }
 
+// All lines or none: the next commit of any task writes what has been stored.
 void tTarselLineFilterSupervisor::applySettings(tTarselLineFilterPrimitive& filters, tStatus2& status) {
-    for (u32 group = 0; group < tTarselLineFilterPrimitive::kLineGroups; ++group) {
-        const u32* const wanted = lines_.filters(group, status);
-        for (u32 line = 0; wanted != nullptr && line < tTarselLineFilterPrimitive::kLines[group]; ++line) {
-            if (wanted[line] != tTarselLineFilterIdentifier::kNotPartOfThis)
-                filters.setLineFilter(line, wanted[line], group, status);
+    using tFilters = tTarselLineFilterPrimitive;
+    for (const auto step : {&tFilters::checkLineFilter, &tFilters::setLineFilter}) {
+        for (u32 group = 0; group < tFilters::kLineGroups; ++group) {
+            const u32* const wanted = lines_.filters(group, status);
+            for (u32 line = 0; wanted != nullptr && line < tFilters::kLines[group]; ++line) {
+                if (wanted[line] != tTarselLineFilterIdentifier::kNotPartOfThis)
+                    (filters.*step)(line, wanted[line], group, status);
+            }
         }
     }
 }

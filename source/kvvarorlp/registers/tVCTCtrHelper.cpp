@@ -1,5 +1,7 @@
 #include "kvvarorlp/registers/tVCTCtrHelper.h"
 
+#include "kvchipp/runAtomically.h"
+
 namespace nKvVct100 {
 namespace {
 
@@ -132,8 +134,12 @@ u32 tVCTCtrHelper::find(u32 counter, u32 index) const {
                             : nSylRLP100::tCompositeID::make(field->register1, field->field1);
 }
 
+// A handler may give its counter a command while a task gives another, through the same shadow.
 void tVCTCtrHelper::write(u32 counter, u32 index, u32 value, bool force, nKvDiag100::tStatus2& status) {
-    map_.writeFieldById(find(counter, index), value, &status, force);
+    const u32 id = find(counter, index);
+    if (status.code >= 0)
+        nKvChip100::runAtomically(map_.getBus(), status,
+                                  [&] { map_.writeFieldById(id, value, &status, force); });
 }
 
 u32 tVCTCtrHelper::read(u32 counter, u32 index, nKvDiag100::tStatus2& status) {

@@ -84,8 +84,8 @@ TEST(AnalogTrigger, WithHysteresisItFiresAgainOnlyAfterTheOtherThreshold) {
 }
 
 TEST(AnalogTrigger, EveryEndLeavesItOffAndFree) {
-    enum tEnd { kUncommit, kCancel, kBadMode, kBadChannel };
-    for (const tEnd end : {kUncommit, kCancel, kBadMode, kBadChannel}) {
+    enum tEnd { kUncommit, kCancel, kRelease, kBadMode, kBadChannel };
+    for (const tEnd end : {kUncommit, kCancel, kRelease, kBadMode, kBadChannel}) {
         SCOPED_TRACE(end);
         tSignalRig rig;
         tTriggerTask trigger(3, 448, 384), next(0, 1, 2);
@@ -100,6 +100,9 @@ TEST(AnalogTrigger, EveryEndLeavesItOffAndFree) {
         } else if (end == kCancel) {
             trigger.runtime->requestCancel(trigger.status);
             trigger.runtime->commitCancel(trigger.status);
+        } else if (end == kRelease) {
+            EXPECT_EQ(trigger.apply(), 0);
+            trigger.release();
         } else {
             end == kBadMode ? trigger.settings.triggerMode = 5 : trigger.settings.channel = 4;
             EXPECT_EQ(trigger.run({1}), end == kBadMode ? -50150 : -50005);

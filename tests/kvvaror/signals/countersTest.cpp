@@ -86,6 +86,52 @@ TEST(Counters, StoredCountsGoByDMAUntilTheCounterIsGivenUp) {
     }
 }
 
+TEST(Counters, NoHandlerRunsAndNothingCountsAfterTheEnd) {
+    enum tEnd { kRelease, kRebuild, kRemoval };
+    for (const tEnd end : {kRelease, kRebuild, kRemoval}) {
+        SCOPED_TRACE(end);
+        tSignalRig rig;
+        auto held = std::make_unique<tHeldCounter>(0);
+        held->start({.gate = kPFI2Source, .gateMode = kEdgeGate, .loadA = 79'999});
+        rig.pulse(tLines::kPFI, 2, kMillisecond);
+        if (end != kRelease) {
+            ASSERT_EQ(end == kRebuild ? rig.driver.control(1) : rig.driver.stop(), 0);
+            const u32 calls = held->terminalCount.primaries + held->storedCount.primaries;
+            rig.pulse(tLines::kPFI, 2, kMillisecond);
+            EXPECT_EQ(held->terminalCount.primaries + held->storedCount.primaries, calls);
+        }
+        held.reset();
+        ASSERT_EQ(end == kRemoval ? rig.driver.start() : 0, 0);
+        tHeldCounter next(0);
+        const u32 count = next.counter->read(next.status);
+        rig.pulse(tLines::kPFI, 2, 123 * kMicrosecond);
+        EXPECT_EQ(next.counter->read(next.status), count);
+    }
+}
+
+// The handler's command comes while the task may still be in its own.
+TEST(Counters, AHandlerMayDisarmAtOnceOnTheRealClock) {
+    const u32 productID = nSylRLP100::nProductID::kPXIe_R754;
+    const auto board = nSimulation::tBoard::create(tModel::kR754, productID);
+    tDriverRig driver(describe(board.get(), productID));
+    ASSERT_EQ(driver.start(), 0);
+    for (u32 round = 0; round < 100; ++round) {
+        tHeldCounter held(round % 2);
+        held.terminalCount.action = [&] {
+            tStatus2 own;
+            held.counter->disarm(own);
+        };
+        held.terminalCount.answer = 1;
+        held.start({.loadA = 80});
+        while (held.terminalCount.primaries == 0)
+            tThreadUtility::sleep(1);
+        held.counter->uncommit(held.status);
+        const u32 count = held.counter->read(held.status);
+        EXPECT_EQ(held.counter->read(held.status), count);
+        ASSERT_EQ(held.terminalCount.primaries, 1u);
+    }
+}
+
 TEST(Counters, ANewRunHearsNothingOfTheLastOne) {
     tSignalRig rig;
     {

@@ -65,6 +65,19 @@ TEST(FrequencyOutput, PulsesFromStartToStopAtEveryCommit) {
     }
 }
 
+TEST(FrequencyOutput, EndsWithItsTaskOrItsBoard) {
+    for (const bool isRemoved : {false, true}) {
+        tSignalRig rig;
+        rig.route({{"FrequencyOutput", "PFI4"}});
+        tFrequencyTask task(10, 1);
+        ASSERT_EQ(task.run({1, 2}), 0);
+        isRemoved ? void(rig.driver.stop()) : task.release();
+        rig.board->takePulses(tLines::kPFI, 4);
+        rig.time.advance(kMillisecond);
+        EXPECT_EQ(rig.board->takePulses(tLines::kPFI, 4), 0u);
+    }
+}
+
 TEST(FrequencyOutput, ClocksAnAcquisition) {
     tSignalRig rig;
     rig.board->setRamp(true);
@@ -131,9 +144,9 @@ TEST(LineFilter, IsSharedByTasksThatAgree) {
 TEST(LineFilter, RefusesWhatTheBoardLacksAndStaysUsable) {
     tSignalRig rig(tModel::kR784);
     for (const lineFilterEntry& entry : {lineFilterEntry{6, 1, 0}, {16, 1, 0}, {8, 1, 1}, {0, 5, 0}})
-        EXPECT_EQ((tFilterTask{entry}.run({1})), -50150);
+        EXPECT_EQ((tFilterTask{{1, 3, 0}, entry}.run({1})), -50150);
     EXPECT_EQ((tFilterTask{{5, 3, 0}}.run({1})), 0);
-    EXPECT_EQ(rig.getStored(0x0B0), 3 << 10);
+    EXPECT_EQ(rig.getStored(0x0B0), 3 << 10) << "nothing of the refused tasks";
 }
 
 TEST(LineFilter, TasksOnDifferentThreadsKeepEachOthersBits) {
