@@ -17,17 +17,19 @@ struct LineFilter : testing::TestWithParam<std::string>, tLineRig {
     };
     using tAdd = void (nKvVctR100::iFilterLineManager::*)(nKvVctR100::iFilterLineManager::tAdder&, tStatus2&);
 
-    LineFilter() : tLineRig(GetParam()) {
+    LineFilter() : tLineRig(GetParam()) { describeAcquisition(); }
+
+    void describeAcquisition() {
         task->createChannel({}, u"Dev1/ai0", status);
         set(kSampleTimingType, kSampleClock);
         set(kStartTriggerType, kDigitalEdge);
         set(kStartTriggerDigitalSource, u"PFI3");
+        terminals = nKvRoute220::tTerminalUtilitiesFactory::createTerminalUtilities(*task, status);
         const auto* counters =
             nSylRLP100::findCounterDeviceDescriptor(device.getDescriptor().productID, status);
         manager = nKvVctR100::createFilterLineManager(counters->filterLineManagerName, status);
         manager->initialize(device.getGUID(), 1, task.get(), terminals.get(), status);
     }
-
     void compile(std::initializer_list<tInput> inputs) {
         if (task->getState() >= tTask::kCommitted)
             send(&nKvVctR100::iFilterLineManager::getUncommitControlOperations);
@@ -57,11 +59,11 @@ struct LineFilter : testing::TestWithParam<std::string>, tLineRig {
             task->controlPrimitive(operation, nullptr, nullptr, status);
     }
 
-    bool isStartedBy(u64 duration) {
+    bool isStartedBy(u64 duration, tLines lines = tLines::kPFI) {
         task->start(status);
-        board.setLine(tLines::kPFI, 3, true);
+        board.setLine(lines, 3, true);
         time.advance(duration);
-        board.setLine(tLines::kPFI, 3, false);
+        board.setLine(lines, 3, false);
         f64 volts = 0;
         tStatus2 late;
         const bool hasSample = task->read(&volts, 1, 20, late) != 0;
@@ -77,8 +79,7 @@ struct LineFilter : testing::TestWithParam<std::string>, tLineRig {
         return filters;
     }
 
-    const std::unique_ptr<nKvRoute220::iTerminalUtilities> terminals =
-        nKvRoute220::tTerminalUtilitiesFactory::createTerminalUtilities(*task, status);
+    std::unique_ptr<nKvRoute220::iTerminalUtilities> terminals;
     std::unique_ptr<nKvVctR100::iFilterLineManager> manager;
 };
 INSTANTIATE_TEST_SUITE_P(Models, LineFilter, testing::Values("R754", "R784"), nameOfModel);
@@ -96,6 +97,30 @@ TEST_P(LineFilter, LinesOfBothKindsShareTheirNumbers) {
         {{u"PFI3", kSmall}, {u"XSYN3", kLarge}, {u"pfi3", kSmall}, {u"PXI_Trig7", kSmall}, {u"PFI0", 0.0}});
     EXPECT_EQ(getFilters(), (tFilters{{0, 3, 1}, {1, 3, 3}, {1, 7, 1}, {0, 0, 0}}));
     EXPECT_TRUE(isStartedBy(kMicrosecond));
+
+    set(kStartTriggerDigitalSource, GetParam() == "R754" ? u"PXI_Trig3" : u"XSYN3");
+    compile({});
+    EXPECT_FALSE(isStartedBy(kMillisecond, tLines::kTrigger));
+    EXPECT_TRUE(isStartedBy(3 * kMillisecond, tLines::kTrigger));
+}
+
+// A filter stays set when its task has gone, but another task may have another width then.
+TEST_P(LineFilter, AbortAndRemovalLeaveNoFilterHeld) {
+    for (const bool removes : {false, true}) {
+        SCOPED_TRACE(removes);
+        compile({{u"PFI3", kMedium}});
+        task->start(status);
+        removes ? restartDevice() : task->abort(status);
+        tStatus2 dropped;
+        task->unreserve(dropped);
+
+        const auto first = std::exchange(task, makeTask());
+        const auto firstTerminals = std::move(terminals);
+        const auto firstManager = std::move(manager);
+        describeAcquisition();
+        compile({{u"PFI3", kSmall}});
+        EXPECT_TRUE(isStartedBy(kMicrosecond));
+    }
 }
 
 TEST_P(LineFilter, CountersMustAgreeInEveryCompile) {

@@ -77,6 +77,31 @@ TEST_P(StaticLines, ChannelsMustBeOfOneKnownDirectionAndApart) {
     expectError(-223752, {43, 0});
 }
 
+struct LinesBesideTimedOnes : StaticLines {};
+INSTANTIATE_TEST_SUITE_P(Generations, LinesBesideTimedOnes, testing::Values("R754", "R745"), nameOfModel);
+
+TEST_P(LinesBesideTimedOnes, NeitherTaskDisturbsTheOther) {
+    setLevels(0x0F);
+    const auto others = makeLines(u"port0/line4:7", kDigitalOutput);
+    write(*others, {9});
+    task = makeTimed(kDigitalOutput, kDMA, 4);
+    write(*task, {1, 2, 3, 4});
+    task->start(status);
+    tick(1);
+    EXPECT_EQ(getLevels(), 0x91u);
+    write(*others, {6});
+    EXPECT_EQ(getLevels(), 0x61u);
+
+    // The samples go on while the lines are let go.
+    set(kDOTristate, 1u);
+    tick(1);
+    EXPECT_EQ(getLevels(), 0x6Fu);
+    set(kDOTristate, 0u);
+    EXPECT_EQ(getLevels(), 0x62u);
+    tick(2);
+    EXPECT_EQ(getLevels(), 0x64u);
+}
+
 struct PFILines : testing::Test, tLineRig {};
 
 TEST_F(PFILines, OneTaskServesThreePorts) {

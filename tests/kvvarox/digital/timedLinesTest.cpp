@@ -32,7 +32,7 @@ struct TimedLines : testing::TestWithParam<std::string>, tLineRig {
     }
 
     // An input takes at each edge what the output has put out at the one before.
-    void expectEcho(tTask& output, tTask& input, u32 total) {
+    void expectEcho(tTask& output, tTask& input, u32 total, u32 edgesBeyond = 0) {
         const tBytes pattern = makePattern(total, total);
         const bool hasBuffer =
             (output.commit(status), output.getAttribute(kOutputBufferSize, {}, status) != 0);
@@ -44,7 +44,7 @@ struct TimedLines : testing::TestWithParam<std::string>, tLineRig {
         output.start(status);
         input.start(status);
         ASSERT_EQ(status.code, 0) << describe();
-        tick(total);
+        tick(total + edgesBeyond);
         EXPECT_EQ(read(input, total), expected);
         EXPECT_EQ(read(output), tValues{static_cast<f64>(pattern.back())}) << "read back";
         expectCleanEnd(output);
@@ -106,6 +106,18 @@ TEST_P(CorrelatedPort, AnInputTakesOneSampleForEachAnalogScan) {
     const u32 lag = device.getDescriptor().aiRecord->converter->parameters->scanCountOffset;
     EXPECT_EQ(read(*input, 2 * kScans, 1, 10).size(), kScans + lag);
     EXPECT_EQ(takeCode(), -200474);
+}
+
+TEST_P(TimedLines, AFiniteRunEndsUnderAClockThatGoesOnAndRunsAgain) {
+    for (const i32 mechanism : kBuffered) {
+        for (const u32 total : {1, 1023, 2049}) {
+            SCOPED_TRACE(testing::Message() << total << " by " << mechanism);
+            const auto output = makeTimed(kDigitalOutput, mechanism, total),
+                       input = makeTimed(kDigitalInput, mechanism, total);
+            expectEcho(*output, *input, total, 7);
+            expectEcho(*output, *input, total, 7);
+        }
+    }
 }
 
 TEST_P(TimedLines, AShortInputGetsTheSmallestBuffer) {
@@ -181,6 +193,19 @@ TEST_P(TimedLines, WhoeverFallsBehindIsTold) {
     EXPECT_EQ(output->waitUntilDone(kPatience, status), 1u);
     EXPECT_EQ(takeCode(), -200016);
     EXPECT_EQ(board.takeDigitalOutput(), pattern);
+}
+
+TEST_P(TimedLines, AnInputThatOverwritesSaysSoAndGoesOn) {
+    for (const i32 mechanism : kBuffered) {
+        task = makeTimed(kDigitalInput, mechanism, 0);
+        set(kOverwriteMode, kOverwrite);
+        set(kInputBufferSize, 100u);
+        task->start(status);
+        tick(350);
+        EXPECT_EQ(read(*task, 50), tValues());
+        EXPECT_EQ(takeCode(), -200361);
+        EXPECT_EQ(read(*task, 50).size(), 50u);
+    }
 }
 
 // The refill begins before the start; a task that it has ended must not start clean and stay silent.
