@@ -91,7 +91,7 @@ u32 tOutputRing::getSamplesToRequest() const {
 
 u32 tOutputRing::getDMARoom() const {
     const u64 left = state_.total ? *state_.total - std::min(*state_.total, state_.written) : memory_;
-    return static_cast<u32>(std::min<u64>({left, getFree(), state_.writeEnd - state_.write}));
+    return static_cast<u32>(std::min<u64>({left, getFree() / 2 * 2, state_.writeEnd - state_.write}));
 }
 
 }  // namespace nSimulation

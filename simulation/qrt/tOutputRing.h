@@ -30,7 +30,7 @@ class tOutputRing {
     void fill(F&& take) {  // take(data, bytes) answers the bytes that it gave
         for (u32 room = getDMARoom(); room > 0; room = getDMARoom()) {
             const u32 got = take(&samples_[state_.write], 2 * room) / 2;
-            noteWritten(got);
+            noteWritten(got + got % 2);  // a short last transfer makes a whole entry too
             if (got < room)
                 return;
         }

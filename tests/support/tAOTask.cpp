@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "kvtaskp/streams.h"
+#include "kvvaror/aoRefactor/timingSupervisors.h"
 
 namespace nSylR100 {
 
@@ -201,6 +202,12 @@ u64 tAOTask::countUpdates() {
     tStatus2 status;
     nKvRt100::tFixedSizeControlParameterBlock out(12, status);
     return control(kTiming, 258, nullptr, &out) == 0 ? out.readU64(nullptr) : ~u64{0};
+}
+
+nSylP100::iAOTiming& tAOTask::getTiming() {
+    tStatus2 status;
+    return *nKvBroker100::castTo<iAOTimingSupervisor>(runtime->getPrimitiveSupervisor(kTiming, status))
+                ->getTiming(status);
 }
 
 // ---- Samples

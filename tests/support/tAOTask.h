@@ -5,6 +5,7 @@
 #include "kvbufp/dma.h"
 #include "kvbufp/streamSettings.h"
 #include "kvrtp/runtime.h"
+#include "kvvarop/aoRefactor/aoInterfaces.h"
 #include "kvvaror/settings/aoSettings.h"
 #include "simulation/tBoard.h"
 
@@ -46,6 +47,7 @@ class tAOTask {
                 nKvRt100::iControlParameterBlock* out = nullptr);
     i64 ask(u32 id, u32 code, u32 value);  // the u32 that comes back, or the error
     u64 countUpdates();
+    nSylP100::iAOTiming& getTiming();  // while it is reserved
 
     i32 write(const std::vector<i16>& codes, u32 timeout = 0);
     // The next updates of a row in which each code tells its update and channel; from any one thread.

@@ -380,6 +380,8 @@ void tAOTimingEngine<Chip>::awaitDACWrites(tStatus2& status) {
         raise(status, kStatusTimeout);
 }
 
+// A chip whose counts must be read while it is armed stands still meanwhile, or the total would lack the
+// updates of that time. The disarm and the arm open the gate again.
 template <class Chip>
 void tAOTimingEngine<Chip>::stop(tStatus2& status) {
     const auto keepTotal = [this](tStatus2& own) {
@@ -388,8 +390,10 @@ void tAOTimingEngine<Chip>::stop(tStatus2& status) {
     };
     runMerged(status, [&](tStatus2& all) {
         atomically(all, [&] {
-            if (Chip::kCountsBeforeDisarm)
+            if (Chip::kCountsBeforeDisarm && isCounting_) {
+                runMerged(all, [this](tStatus2& own) { write(kFields.softwareGate, 1, own); });
                 runMerged(all, keepTotal);
+            }
             runMerged(all, [this](tStatus2& own) {
                 write(kFields.disarm, 1, own);
                 chip_.getMap().synchronize(&own);

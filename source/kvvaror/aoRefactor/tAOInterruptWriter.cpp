@@ -27,6 +27,8 @@ void tAOInterruptWriter::arm(tStatus2& status) {
     haltRefill();
     run_ = settings_;
     bytesWritten_ = 0;
+    timing_->getFIFO().acknowledgeErrors(
+        status);  // of the run before; refills begin before the engine starts
     transfer(cutToRest(run_.prefillBytes), status);
     // The start takes one update out at once, and the first clock the next, sooner than an interrupt can
     // come.
@@ -62,6 +64,8 @@ u32 tAOInterruptWriter::onDataRequest() {
                 recordError(kStatusTooMuchAtOnce);
             else
                 continue;
+        } else if (fifo.hasError(dropped)) {  // too late; once the run has ended nothing would tell of it
+            recordError(kStatusFIFOUnderflow);
         }
         haltRefill();
         break;

@@ -244,6 +244,64 @@ TEST_P(tCorrelatedLines, LinesChangeHandsWithoutAPulseAndTheOthersKeepTheirLevel
     EXPECT_EQ(rig.getLevels(), 0xF3u);
 }
 
+// Around the half of the FIFO and the whole of it. The clock goes on behind the last sample.
+TEST(OlderLines, RunsOfEveryLengthEndWithTheirLastSampleAlsoAfterOneThatWasCutOff) {
+    tLinesRig rig("PCI-R752");
+    rig.wireLowLinesToHigh();
+    for (const auto way : {kByDMA, kByInterruptAtHalf, kByInterruptAtEach})
+        for (const u32 total : {2, 1021, 1023, 2044, 2045}) {
+            SCOPED_TRACE(testing::Message() << "way " << way << ", " << total);
+            tCorrelatedTask output = rig.makeCorrelated({.isOutput = true, .way = way, .total = total}),
+                            input = rig.makeCorrelated({.way = way, .total = total});
+            ASSERT_EQ(output.commit(), 0);
+            ASSERT_EQ(input.commit(), 0);
+            for (const bool isCutOff : {true, false}) {
+                const tBytes pattern = makePattern(total, isCutOff);
+                const tBytes echo = echoOf(pattern, rig.getLevels() & 0x0F);
+                ASSERT_EQ(output.write(pattern).code, 0);
+                ASSERT_EQ(output.start(), 0);
+                ASSERT_EQ(input.start(), 0);
+                rig.tick(isCutOff ? 1 : total + 3);
+                if (!isCutOff) {
+                    EXPECT_EQ(input.read(total), (tReading{echo, 0}));
+                }
+                for (tCorrelatedTask* const task : {&output, &input}) {
+                    EXPECT_EQ(task->stop(), isCutOff ? 200010 : 0);
+                    EXPECT_EQ(task->takeEvents(), kDone);
+                }
+            }
+        }
+}
+
+TEST(OlderLines, ACancelOrARemovalWakesReaderAndWriter) {
+    tLinesRig rig("PCI-R752");
+    for (const bool isRemoved : {false, true})
+        for (const auto way : {kByDMA, kByInterruptAtHalf}) {
+            tCorrelatedTask output = rig.makeCorrelated({.isOutput = true, .way = way, .bufferSize = 3000}),
+                            input = rig.makeCorrelated({.way = way});
+            ASSERT_EQ(output.commit(), 0);
+            ASSERT_EQ(input.commit(), 0);
+            ASSERT_EQ(output.write(makePattern(3000)).code, 0);
+            ASSERT_EQ(output.start(), 0);
+            ASSERT_EQ(input.start(), 0);
+            {
+                const tWorker reader([&] { EXPECT_EQ(input.read(1, kWaitForever), (tReading{{}, -88709})); });
+                const tWorker writer(
+                    [&] { EXPECT_EQ(output.write(makePattern(9000), kWaitForever).code, -88709); });
+                tThreadUtility::sleep(10);
+                if (isRemoved)
+                    EXPECT_EQ(rig.device.remove(), 0u);
+                else
+                    EXPECT_EQ(std::min(input.cancel(), output.cancel()), 0);
+            }
+            rig.board.takeDigitalOutput();
+            rig.tick(5);
+            EXPECT_EQ(rig.board.takeDigitalOutput(), tBytes{});
+            if (isRemoved)
+                rig.device.insert(rig.status);
+        }
+}
+
 // The input's overflow comes while the deferred stage serves the output, which then switches off the last
 // source of the block.
 TEST(OlderLines, OneFIFOThatStopsDoesNotTakeAwayTheDeferredStageOfTheOther) {

@@ -2,7 +2,6 @@
 #include "kvqrtrp/tQRTCounter.h"
 #include "kvroute2p/routing.h"
 #include "kvvarop/eeprom/qrt/contentMaps.h"
-#include "kvvaror/aoRefactor/timingSupervisors.h"
 #include "tOlderRig.h"
 
 namespace nAcquisition {
@@ -176,6 +175,33 @@ TEST_P(tBufferedOutput, AFiniteRunPutsEveryCodeInItsPlace) {
             expectWholeRun(rig, *task);
             EXPECT_EQ(task->uncommit(), 0);
         }
+}
+
+// The last sample of these has a word to itself.
+TEST_P(tBufferedOutput, AnOddRunEndsWithItsLastSampleUnderEveryRequestCondition) {
+    for (const u32 condition : {0, 1, 2})
+        for (const u32 updates : {3, 2047, 2049, 3999}) {
+            SCOPED_TRACE(testing::Message() << updates << ", condition " << condition);
+            const auto task =
+                make({.channels = {1}, .updates = updates, .interval = 2000, .condition = condition});
+            prepare(*task, updates);
+            expectWholeRun(rig, *task);
+        }
+}
+
+// At this rate updates come between any two accesses of the stop.
+TEST_P(tBufferedOutput, AStopCountsEveryUpdateThatCameOut) {
+    const auto task = make({.channels = {0, 1}, .updates = 60, .interval = 20});
+    prepare(*task, 60);
+    for (u64 delay = 0; delay < 70 * kMicrosecond; delay += kMicrosecond) {
+        ASSERT_EQ(task->start(), 0);
+        rig.time.advance(delay);
+        const i32 code = task->stop();
+        const i64 updates = task->checkRamp(rig.board.takeUpdates());
+        ASSERT_EQ(task->countUpdates(), updates) << delay;
+        ASSERT_EQ(code, updates == 60 ? 0 : 200010) << delay;
+        ASSERT_EQ(task->takeDoneEvents(), tCodes{0}) << delay;
+    }
 }
 
 TEST_P(tBufferedOutput, LaterBuffersHaveTheirOwnLengthOrThatOfTheFirst) {
@@ -380,10 +406,7 @@ TEST(OutputWords, TwoSamplesGoWithEachStoreAndALastSingleOneFillsItsWord) {
         prepare(*task, task->plan.updates);
         expectWholeRun(rig, *task);
 
-        nSylP100::iAO_FIFO& fifo = nKvBroker100::castTo<nSylR100::iAOTimingSupervisor>(
-                                       task->runtime->getPrimitiveSupervisor(task->kTiming, rig.status))
-                                       ->getTiming(rig.status)
-                                       ->getFIFO();
+        nSylP100::iAO_FIFO& fifo = task->getTiming().getFIFO();
         const u16 samples[] = {1, 2, 3};
         rig.board.setLogging(true);
         EXPECT_EQ(fifo.write(samples, sizeof samples, rig.status), sizeof samples);

@@ -63,7 +63,7 @@ class tOlderRig {
     std::vector<tRegisterAccess> takeStores(u32 offset);
     std::vector<u32> takeChipStores(u32 address);
 
-    const nKvHostSim::tVirtualTime time;
+    nKvHostSim::tVirtualTime time;
     tStatus2 status;
     const nSylRLP100::tBoardDescriptor& descriptor;
     tSimulatedDevice device;

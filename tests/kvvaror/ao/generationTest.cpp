@@ -1,6 +1,5 @@
 #include "kvbufp/streamSupervisors.h"
 #include "kvroute2p/routing.h"
-#include "kvvaror/aoRefactor/timingSupervisors.h"
 #include "tOutputBoard.h"
 
 namespace nSylR100 {
@@ -154,6 +153,27 @@ TEST(Generation, AnUnderflowIsNotTakenForThatOfTheLastUpdate) {
     }
 }
 
+// The last sample misses its fetch while the refill is under way, and goes with the one behind the last
+// update.
+TEST(Generation, ALastRefillThatComesLateIsNoSuccess) {
+    tOutputBoard board;
+    u32 wholeRuns = 0;
+    for (const u32 interval : {7, 10, 15, 30}) {
+        tAOTask task(kDevice, {.way = kByInterrupt, .updates = 3, .interval = interval, .condition = 0});
+        prepare(task, 3);
+        for (u64 latency = 0; latency < 3 * 50 * interval; latency += 50) {
+            board->setInterruptLatency(latency);
+            ASSERT_EQ(task.start(), 0);
+            const tCodes ends = task.takeDoneEvents();
+            ASSERT_EQ(task.stop(), 0);
+            const bool isWhole = task.checkRamp(board->takeUpdates()) == 3;
+            ASSERT_EQ(ends, tCodes{isWhole ? 0 : -200016}) << interval << ", " << latency;
+            wholeRuns += isWhole;
+        }
+    }
+    EXPECT_GT(wholeRuns, 0u);
+}
+
 TEST(Generation, OnboardMemoryThatIsNeverFilledFailsTheStart) {
     tOutputBoard board;
     tAOTask task(kDevice, {.way = kByDMA, .bufferSize = 10, .isOnboardOnly = true});
@@ -169,10 +189,7 @@ TEST(Generation, TheFIFOTakesWholeSamplesAndChannelsThatItCanSelect) {
     tAOTask task(kDevice, {.way = kByInterrupt, .updates = 10});
     prepare(task);
     tStatus2 status;
-    nSylP100::iAO_FIFO& fifo =
-        nKvBroker100::castTo<iAOTimingSupervisor>(task.runtime->getPrimitiveSupervisor(task.kTiming, status))
-            ->getTiming(status)
-            ->getFIFO();
+    nSylP100::iAO_FIFO& fifo = task.getTiming().getFIFO();
     const u16 samples[2]{};
     fifo.clear(status);
     EXPECT_EQ(fifo.write(samples, 1, status), 0u);
@@ -224,6 +241,40 @@ TEST(Generation, TheRateChangesBetweenTwoUpdates) {
     ASSERT_EQ(task.checkRamp(updates, 10, false), 10);
     for (u32 i = 1; i < 10; ++i)
         EXPECT_EQ(updates[i].time - updates[i - 1].time, (i <= 4 ? 1000 : 500) * kMicrosecond) << i;
+}
+
+TEST(Generation, TheSoftwareGatePausesItAndDoesNotOutlastTheRun) {
+    tOutputBoard board;
+    tAOTask task(kDevice, {.way = kByDMA, .updates = 10, .interval = 20'000});
+    prepare(task, 10);
+    tStatus2 status;
+    EXPECT_EQ(task.start(), 0);
+    for (const bool isPaused : {true, false, true}) {
+        board.time.advance(2'500 * kMicrosecond);
+        task.getTiming().setSoftwareGate(isPaused, status);
+    }
+    board.time.advance(10 * kMillisecond);
+    EXPECT_EQ(task.stop(), 200010);
+    EXPECT_EQ(task.takeDoneEvents(), tCodes{0});
+    EXPECT_EQ(task.checkRamp(board->takeUpdates(), 10, false), 6);
+    expectWholeRun(board, task);
+}
+
+// On the machine's own clock, however busy it is: DMA, or a FIFO that holds the whole run.
+TEST(Generation, ItRunsInRealTime) {
+    const auto board = nSimulation::tBoard::create(tModel::kR754, nSylRLP100::nProductID::kPXIe_R754);
+    tDriverRig rig(describe(board.get()));
+    ASSERT_EQ(rig.start(), 0);
+    for (const auto& [way, updates] : {std::pair{kByDMA, 10'001u}, {kByInterrupt, 4001u}}) {
+        tAOTask task(kDevice, {.way = way, .channels = {1, 0}, .updates = updates, .interval = 40});
+        prepare(task, updates);
+        for (u32 run = 0; run < 5; ++run) {
+            EXPECT_EQ(task.start(), 0);
+            EXPECT_EQ(task.takeDoneEvents(60'000), tCodes{0});
+            EXPECT_EQ(task.stop(), 0);
+            EXPECT_EQ(task.checkRamp(board->takeUpdates()), updates);
+        }
+    }
 }
 
 // A run of ten updates at 1 kHz with a PFI line routed to one of the engine's terminals.

@@ -1,5 +1,7 @@
 #include "kvvarop/aoRefactor/qrt/tHSAODoubleWideFIFO.h"
 
+#include <algorithm>
+
 #include "kvvarop/enumTranslators.h"
 
 namespace nSylP100 {
@@ -71,9 +73,14 @@ void tHSAODoubleWideFIFO::clearAndPrime(tStatus2& status) {
 
 // ---- For the timing engine
 
+// A FIFO that is not full has room for one sample, and a store brings two. So where updates take an odd
+// number out, the interrupt comes no sooner than at the half.
 void tHSAODoubleWideFIFO::commitFIFO(tStatus2& status) {
-    maps_.chip->setField(kAOFIFORequest, nTranslators::kAOFIFOMode(record_->requestCondition, status),
-                         &status);
+    constexpr u32 kWhileBelowHalf = 1;
+    u32 request = nTranslators::kAOFIFOMode(record_->requestCondition, status);
+    if (dmaChannel_ == kNoChannel && record_->padsOddScans == 0 && record_->channels.size() % 2 != 0)
+        request = std::min(request, kWhileBelowHalf);
+    maps_.chip->setField(kAOFIFORequest, request, &status);
     maps_.chip->setField(kAOFIFORepeats, record_->regeneratesFromFIFO, &status);
     routeRequests(status);
 }
