@@ -249,7 +249,7 @@ TEST(tTarselSylvarDriverTest, ComesUpOnceTheDeviceIsThere) {
 
 TEST(tTarselSylvarDriverTest, SurvivesEachRefusedAllocation) {
     EXPECT_EQ(tDriverRig().start(), 0);  // what the framework makes once in a process
-    u32 granted = 0;
+    u32 granted = 0, withoutChangeDetection = 0;
     for (bool wasRefused = true; wasRefused; ++granted) {
         SCOPED_TRACE(granted);
         tDriverRig rig;
@@ -270,8 +270,10 @@ TEST(tTarselSylvarDriverTest, SurvivesEachRefusedAllocation) {
             EXPECT_TRUE(code == 0 || code == -50004) << "neither rebuilt nor without a driver";
         }
         EXPECT_EQ(rig.reserve("AIWFNSCPrimitive"), code == 0 ? 0 : -88708);
+        withoutChangeDetection += code == 0 && rig.reserve("ChangeDetectionPrim") == -88708;
     }
     EXPECT_GT(granted, 80u);
+    EXPECT_GE(withoutChangeDetection, 2u) << "without its event or its lock it is not handed out";
 }
 
 TEST(tTarselSylvarDriverTest, ComesUpOnceItsRegistrarCanBeCreated) {

@@ -1,4 +1,5 @@
 #include "kvhostp/iDeviceTree.h"
+#include "kvvaror/settings/cdioSettings.h"
 #include "tDigitalBoard.h"
 
 namespace nSylR100 {
@@ -230,6 +231,35 @@ TEST_F(Correlated, KeepsTheNewestSamples) {
     EXPECT_EQ(input.read(3), (tReading{{echo[7], echo[8], echo[9]}, 209800}));
     tick(1);
     EXPECT_EQ(input.read(1), (tReading{{echo[10]}, 0}));
+}
+
+TEST_F(Correlated, TimeStampsFollowTheSamplesThatWereRead) {
+    struct : nKvStream100::iTimingListener {
+        void setFirstSampleTime(const tHostTimeAbsolute& time, tStatus2&) override { firsts.push_back(time); }
+        void setSamplePeriod(const tHostTimeAbsolute& time, tStatus2&) override { period = time; }
+        std::vector<tHostTimeAbsolute> firsts;
+        tHostTimeAbsolute period;
+    } times;
+    tCorrelatedTask input(kDevice, {.way = kOnDemand});
+    tCDIImmediateTapSettings tap;
+    tap.primitiveId = {kDevice, "CDIImmediateTap", 0};
+    tap.sampleMode = 0;
+    tap.samplePeriod = tHostTimeAbsolute::fromCount(1, kTimeMilliseconds, nullptr);
+    ASSERT_EQ(input.commit(), 0);
+    ASSERT_EQ(input.file(input.kTap, tap, "nSylR100::tBaseCDIImmediateTapSupervisor"), 0);
+    ASSERT_EQ(input.start(), 0);
+    for (const u32 edges : {3, 0, 5}) {
+        tick(edges);
+        tStatus2 status;
+        u8 samples[5];
+        auto* const stream = nKvBroker100::castTo<nKvStream100::iInputStreamPrimitiveSupervisor>(
+                                 input.runtime->getPrimitiveSupervisor(input.kTap, status))
+                                 ->getInputStream(status);
+        EXPECT_EQ(stream->read(5, 0, samples, nullptr, &times, status), edges);
+    }
+    ASSERT_EQ(times.firsts.size(), 2u);
+    EXPECT_EQ(times.period.words, tap.samplePeriod.words);
+    EXPECT_EQ(times.firsts[1].words, times.firsts[0].getLater(tap.samplePeriod, 3).words);
 }
 
 TEST_F(Correlated, APacedWriteWaitsForEachClock) {
