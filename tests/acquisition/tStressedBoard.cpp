@@ -404,8 +404,7 @@ void tStressedBoard::checkRecord(tSurroundings& surroundings, i32 stopCode) {
     const u64 converted = getConverted();
     if (mayEndWith(endCode_)) {
         const bool isByDMA = request_.transfer == tTransfer::kDMA;  // which brings them each millisecond
-        const bool isFirstLoss = getRateWarning() == 0;
-        if (isByDMA && isFirstLoss && request_.bufferScans == 0 && !request_.referenceTrigger) {
+        if (isByDMA && request_.bufferScans == 0 && !request_.referenceTrigger) {
             EXPECT_GE(first_ + delivered_ + getScansInBlock() + 3 + static_cast<u64>(request_.rate / 1000),
                       scansAtFault_);
         }

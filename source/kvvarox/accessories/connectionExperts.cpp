@@ -38,8 +38,7 @@ iAttribute* tConnectionChannelExpert::queryChannelAttributePtr(i32 id, tStatus2&
     iAttribute* const own = attributes_.getAttributePtr(id, status);
     if (own == nullptr)
         return tChannelExpert::queryChannelAttributePtr(id, status);
-    if (!isBuilt_)
-        tryAllocate(&status.code, [&] { buildWiring(status); });
+    tryAllocate(&status.code, [&] { buildWiring(status); });
     return status.code >= 0 ? own : nullptr;
 }
 
@@ -53,7 +52,6 @@ void tConnectionChannelExpert::buildWiring(tStatus2& status) {
     connector_.setCoercedValue(readParent(kAIConnectorLabel, status), status);
     negative_.setCoercedValue(
         translateGround(readParent(kAINegativeInputTerminal, status), row->groundPins, status), status);
-    isBuilt_ = status.code >= 0;
 }
 
 tName tConnectionChannelExpert::readParent(i32 id, tStatus2& status) {

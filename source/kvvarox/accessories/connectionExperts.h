@@ -7,8 +7,8 @@
 // The experts of a connection diagram, which tells where a channel's signals land on an accessory.
 namespace nSylX100 {
 
-// Answers the board channel's wiring with the accessory's name and its ground pins. It is read when it is
-// first asked for; under an accessory without a pin map the texts stay empty.
+// Answers the board channel's wiring with the accessory's name and its ground pins. It is read whenever it is
+// asked for; under an accessory without a pin map the texts stay empty.
 class tConnectionChannelExpert final : public tChannelExpert {
   public:
     tConnectionChannelExpert(iTaskFacade* task, iChannelExpert* parent, const tName& name, u32 productID,
@@ -29,7 +29,6 @@ class tConnectionChannelExpert final : public tChannelExpert {
     tAttribute<tName> connector_{kAIConnectorLabel};
     tAttribute<tName> accessory_{kAIAccessoryName};
     tAttributeList attributes_{{}, {&positive_, &negative_, &connector_, &accessory_}};
-    bool isBuilt_ = false;
 };
 
 // Its device is the accessory. The parent must be an iCapsProvider: -50004.

@@ -36,6 +36,8 @@ const tFIFORequest& findFIFORequest(i32 condition) {
 
 // The samples that an interrupt surely finds, in whole words and never none.
 u32 getInterruptBlockSize(const tAITransferPlan& plan) {
+    constexpr nSylRLP100::tBusKind kBusOfShortBlocks{5};  // no model is made for it
+    constexpr u64 kShortBlock = 512;
     const nSylRLP100::tAIFIFORecord& fifo = plan.device.getFIFO();
     const bool isHalfFull =
         plan.values.condition == kFIFOHalfFull || plan.values.condition == kInputCondition10238;
@@ -46,6 +48,8 @@ u32 getInterruptBlockSize(const tAITransferPlan& plan) {
         samples = plan.device.getHalfMemory() / fifo.sampleSizeInBytes;
         if (plan.timing.transferGranule != 0)
             samples = std::min(samples, u64{plan.channelCount} * plan.timing.transferGranule);
+        if (plan.device.board->busRecord->kind == kBusOfShortBlocks)
+            samples = std::min(samples, kShortBlock);
     }
     const u32 word = plan.device.getSamplesPerWord();
     return std::max(static_cast<u32>(samples) / word * word, word);

@@ -252,6 +252,49 @@ TEST(MeasurementModes, HaveTheirOwnUnitsAndLimits) {
     EXPECT_EQ(rig.read(channel, {-32768}), 250);  // a range from zero has unsigned codes
 }
 
+TEST(MeasurementModes, ACurrentIsMeasuredThroughTheBoardsResistor) {
+    static constexpr tScaledRange kCurrent{{-20, -3, nSylRLP100::kAmperes}, {20, -3, nSylRLP100::kAmperes}};
+    static constexpr const tScaledRange* kRanges[]{&nSylRLP100::k10V, &kCurrent};
+    const nSylRLP100::tAIRangeTable ranges{kRanges, {}, {}};
+    for (const auto& [usesVoltRanges, halfRange] : {std::pair{false, 2.5}, {true, 5.0}}) {
+        const nSylRLP100::tAICurrentMode current{250, {0.018, -0.018}, usesVoltRanges};
+        tDigitizerRig rig("PCI-R752");
+        rig.frontEnd.ranges = &ranges, rig.frontEnd.current = &current;
+        tAIChannelExpert* channel = rig.add(u"ai0");
+        rig.set(channel, kAIMeasurementType, kMeasureCurrent);
+        rig.setLimits(channel, -4, 4);
+        ASSERT_EQ(rig.compile(), 0);
+        EXPECT_DOUBLE_EQ(rig.read(channel, {16384}), halfRange);
+        EXPECT_DOUBLE_EQ(rig.get(channel, kAIMaximum).getCoercedValue(), usesVoltRanges ? 10 : 4.5);
+    }
+}
+
+TEST(InternalChannels, HaveNoAutoZero) {
+    const tPhysicalChannelEntry inputs[]{{.name = u"_cjtemp", .keyA = 1, .keyB = 9, .couplings = 1}};
+    tDigitizerRig rig("PCI-R752");
+    rig.channels.aiChannels = inputs;
+    tAIChannelExpert* channel = rig.add(u"_cjtemp");
+    ASSERT_EQ(rig.compile(), 0);
+    EXPECT_EQ(rig.entries()[0].measurement, 4);
+    rig.force(channel, kAIAutoZeroMode, kAutoZero10164);
+    EXPECT_EQ(rig.compile(), -200077);
+    EXPECT_EQ(getItemValues<i32>(rig.last, 19), std::vector{10230});
+}
+
+TEST(Wiring, TwoModelsHaveTheirOwnKindOfDifferentialInput) {
+    const tPhysicalChannelEntry inputs[]{{.name = u"ai2", .keyA = 2, .keyB = -1, .couplings = 1}};
+    for (const auto& [model, configuration, negative] :
+         {std::tuple{"", 10106, 10}, {"W513", 12529, 10}, {"W527", 10083, 257}}) {
+        tDigitizerRig rig("PCI-R752");
+        rig.channels.aiChannels = inputs, rig.channels.modelText = model;
+        tAIChannelExpert* channel = rig.add(u"ai2");
+        rig.set(channel, kAITerminalConfiguration, kTerminalConfiguration10106);
+        ASSERT_EQ(rig.compile(), 0);
+        EXPECT_EQ(rig.get(channel, kAITerminalConfiguration).getCoercedValue(), configuration);
+        EXPECT_EQ(rig.entries()[0].negativeInput, negative);
+    }
+}
+
 TEST(Wiring, NamesGroundAndQuarterBridge) {
     const nSylRLP100::tAIBridgeMode bridge{false, {1, -1}};
     const tPhysicalChannelEntry inputs[]{{.name = u"ai2", .keyA = 2, .keyB = -1, .couplings = 1}};

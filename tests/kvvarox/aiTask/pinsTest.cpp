@@ -108,6 +108,13 @@ TEST(Accessory, AChannelRunsThroughItsExpertsAndReadsTheSameVolts) {
     EXPECT_TRUE(rig.get(kAICJCChannelName, u"ai3") == u"ai0");
     EXPECT_TRUE(rig.get(kAIAccessoryName, u"ai3") == u"TQ-601");
     EXPECT_TRUE(rig.get(kAISensorInitializer, u"ai0") == u"nSylX100::tTQ_601CJCSensorARI");
+
+    // The diagram shows how the channel is wired now.
+    rig.task->stop(rig.status);
+    for (const auto& [source, pin] : {std::pair{u"_calref_vs_aignd", u""}, {u"_external_channel", u"8"}}) {
+        rig.set(kAIInputSource, source);
+        EXPECT_TRUE(rig.get(kAINegativeInputTerminal, u"ai3") == pin);
+    }
 }
 
 }  // namespace

@@ -111,8 +111,7 @@ tAIWiringSubExpert* tAIChannelExpert::ensureWiringSubExpert(tStatus2& status) {
             return nullptr;
         wiring_ = std::move(wiring);
     }
-    if (!wiring_->isComputed())
-        wiring_->compute(terminal_.inputSelections(status), status);
+    wiring_->compute(terminal_.inputSelections(status), status);
     return status.code >= 0 ? wiring_.get() : nullptr;
 }
 

@@ -46,11 +46,11 @@ iAttribute* tAIWiringSubExpert::queryAttribute(i32 id, tStatus2& status) {
 }
 
 void tAIWiringSubExpert::compute(const tInputSelections& inputs, tStatus2& status) {
+    attributes_.forgetCoercions(status);
     if (context_.board->routingRecord->modelText == "KV-W517")
         computeW517(inputs, status);
     else
         computeGeneral(inputs, status);
-    isComputed_ = status.code >= 0;
 }
 
 void tAIWiringSubExpert::computeGeneral(const tInputSelections& inputs, tStatus2& status) {

@@ -15,8 +15,7 @@ class tAIWiringSubExpert {
         return getAIWiringSubExpertAttributeHash().index(id) != iAttributeHash::kNotFound;
     }
 
-    void compute(const tInputSelections& inputs, tStatus2& status);
-    bool isComputed() const { return isComputed_; }
+    void compute(const tInputSelections& inputs, tStatus2& status);  // all texts anew
     iAttribute* queryAttribute(i32 id, tStatus2& status);  // null for one that this board does not show
 
   private:
@@ -40,7 +39,6 @@ class tAIWiringSubExpert {
     tAttribute<tName> common_{kAICommonTerminal};
     tAttribute<tName> positiveCurrent_{kAIPositiveCurrentExcitationTerminal};
     tAttribute<tName> negativeCurrent_{kAINegativeCurrentExcitationTerminal};
-    bool isComputed_ = false;
 };
 
 }  // namespace nSylX100
