@@ -182,7 +182,8 @@ void writeObject(iObjectWriter& writer, const iExternalizable* object, i32* code
         return;
     std::string name;
     if (object != nullptr) {
-        name = object->getTObjectClass().getName();
+        if (!tryAllocate(code, [&] { name = object->getTObjectClass().getName(); }))
+            return;
         if (name.empty())
             return setCode(code, kStatusObjectMissing);
     }

@@ -58,6 +58,10 @@ bool tTarselSylvarDriverClient::isIdentified(tStatus2& status) {
         eeprom.writeValue(tEEPROMPath::kCached, kProductIDAddress, bytesOf(stored), status);
         eeprom.openForRead(status);
         eeprom.readValue(tEEPROMPath::kDirect, kProductIDAddress, bytesOf(stored), status);
+        undoOnError(status, [&](tStatus2& own) {  // while the children still rest
+            eeprom.openForRead(own);
+            eeprom.invalidateCache(own);
+        });
         eeprom.close(status);
         nKvDiag100::undoSteps<tThis>(*this, kTakeDevice, status);
     });

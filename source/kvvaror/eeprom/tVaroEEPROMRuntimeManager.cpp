@@ -39,7 +39,7 @@ void tManager::initialize(nKvRt120::tDriverProxy* proxy, tStatus2& status) {
         return;
     deviceGUID_ = proxy->getDeviceGUID();
     descriptor_ = askBoardDescriptor(*proxy, status);
-    runtime_.setHostName(proxy->getHostName());
+    tryAllocate(&status.code, [&] { runtime_.setHostName(proxy->getHostName()); });
 }
 
 void tManager::reserveRuntime(tStatus2& status) {

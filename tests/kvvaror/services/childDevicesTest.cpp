@@ -252,6 +252,60 @@ TEST_P(ChildDevices, TheSupervisorKnowsTwoCodes) {
     EXPECT_EQ(finishCall(), -50004);
 }
 
+// With the module's own clients: a watched one would need memory itself.
+TEST(ChildDevicesShortOfMemory, NeverWorkBesideTheOpenEEPROMAndComeBack) {
+    using nKvHostSim::tRegisterAccess;
+    for (const std::string host : {"", "target"}) {
+        const nKvHostSim::tVirtualTime time;
+        tStatus2 status;
+        std::optional<tHostScope> there(host);
+        tSimulatedDevice parent(findSimulatedBoard("R754"), status);
+        tSimulatedDevice child(findSimulatedBoard("R784"), status, &parent);
+        there.reset();
+        const auto makeClient = [&](const tSimulatedDevice& device) {
+            return nKvBroker100::takeAs<nKvRt120::iDriverClient>(
+                nKvRt120::tDriverBroker::createDriverClient(device.getGUID(), status), &status.code);
+        };
+        const auto client = makeClient(parent), childsClient = makeClient(child);
+        parent.getBoard().setLogging(true);
+        child.getBoard().setLogging(true);
+        bool wasRefused = true;
+        for (u64 granted = 0; wasRefused; ++granted) {
+            SCOPED_TRACE(host + " " + std::to_string(granted));
+            tStatus2 own;
+            {
+                const tRefusedAllocation refusal(granted);
+                client->verifyDevice(own);
+                wasRefused = refusal.hasHappened();
+            }
+            // -50150: a child's driver could not make its threads.
+            EXPECT_TRUE((std::set{0, -50352, -50002, -50150}).contains(own.code)) << own.code;
+            u64 lastRead = 0;
+            for (const tRegisterAccess& access : parent.getBoard().takeLog())
+                lastRead = access.space == nKvHostSim::busSpace(1, 3) ? access.time : lastRead;
+            const std::vector<tRegisterAccess> ofChild = child.getBoard().takeLog();
+            const bool isBack = [&] {
+                const tHostScope scope(host);
+                tStatus2 reserving;
+                tAcquisition(child.getDescriptor(), child.getGUID(), {}, reserving);
+                return reserving.code == 0;
+            }();
+            if (isBack && lastRead != 0) {
+                EXPECT_TRUE(!ofChild.empty() && ofChild.back().time > lastRead);
+            }
+            // One that could not be built again waits for a reset; one that was not reached, for the next
+            // call.
+            EXPECT_TRUE(isBack || own.code < 0);
+            if (tStatus2 stillReleased; !isBack)
+                childsClient->reset(stillReleased);
+            client->verifyDevice(status);
+            ASSERT_EQ(status.code, 0);
+            parent.getBoard().takeLog(), child.getBoard().takeLog();
+        }
+        EXPECT_EQ(child.remove() + parent.remove(), 0u);
+    }
+}
+
 TEST(RemoteChildDeviceDisablerSettings, AreTheGUIDAndThenTheBasePart) {
     tStatus2 status;
     tRemoteChildDeviceDisablerSettings settings;
