@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <limits>
+#include <stdexcept>
 
 #include "acquisition/boardLimits.h"
 #include "kelm/kelm.h"
@@ -112,6 +113,13 @@ std::span<const nSylRLP100::tBoardDescriptor* const> getSimulatedBoards() {
         return found;
     }();
     return boards;
+}
+
+const nSylRLP100::tBoardDescriptor& findSimulatedBoard(std::string_view model) {
+    for (const nSylRLP100::tBoardDescriptor* board : getSimulatedBoards())
+        if (board->name.find(model) != std::string_view::npos)
+            return *board;
+    throw std::invalid_argument("no simulation of " + std::string(model));
 }
 
 tSimulatedDevice::tSimulatedDevice(const nSylRLP100::tBoardDescriptor& descriptor, tStatus2& status,

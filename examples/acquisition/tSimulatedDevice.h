@@ -26,6 +26,8 @@ class tLoadedModule {
 
 // The boards that there are simulations of: the usual one first, the newer ones before the older.
 std::span<const nSylRLP100::tBoardDescriptor* const> getSimulatedBoards();
+// The first with this in its name: "R754", "PXI-R745". Throws when there is none.
+const nSylRLP100::tBoardDescriptor& findSimulatedBoard(std::string_view model);
 
 // A simulated board in the device tree, with the driver that the framework starts for it. Its inputs count
 // the scans: whatever is lost, doubled or swapped on the way shows in the samples.

@@ -55,10 +55,14 @@ TEST(Module, LoadsAndLeavesNothing) {
     }
 }
 
-TEST(Module, RegistersItsClassesInTheirOrder) {
+TEST(Module, RegistersAllItsClassesInTheirOrder) {
+    static_assert(std::size(kClassNames) == 196);
+    static_assert(std::ranges::count(kClassNames, true, &tClassName::isAbstract) == 24);
     void* module = loadModule(getModuleImage());
     const std::vector<std::string> names = getModuleClassNames();
-    EXPECT_TRUE(std::ranges::is_sorted(names, std::less_equal(), &findClassName));  // none twice either
+    for (const tClassName& entry : kClassNames)
+        EXPECT_EQ(std::ranges::count(names, entry.name), 1) << entry.name;
+    EXPECT_TRUE(std::ranges::is_sorted(names, {}, &findClassName));
     for (const std::string& name : getClassNames())
         EXPECT_TRUE(findClassName(name) != nullptr || name.starts_with("nKv")) << name;
 

@@ -4,13 +4,6 @@
 
 namespace nTest {
 
-const nSylRLP100::tBoardDescriptor& findSimulatedBoard(std::string_view model) {
-    for (const nSylRLP100::tBoardDescriptor* board : nAcquisition::getSimulatedBoards())
-        if (board->name.find(model) != std::string_view::npos)
-            return *board;
-    throw std::invalid_argument("no simulation of " + std::string(model));
-}
-
 tTaskRig::tTaskRig(std::string_view model) : device(findSimulatedBoard(model), status) {}
 
 tTaskRig::~tTaskRig() {

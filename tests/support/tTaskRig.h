@@ -14,12 +14,10 @@
 namespace nTest {
 
 using namespace nKvAttributes;
+using nAcquisition::findSimulatedBoard;
 using nKvDiag100::tStatus2;
 using nKvExpert200::tName;
 using nKvExpert200::tTask;
-
-// The first simulated board with this in its name: "R754", "PXI-R745".
-const nSylRLP100::tBoardDescriptor& findSimulatedBoard(std::string_view model);
 
 // A simulated board with registers as "Dev1", on virtual time, and a task without channels. A fixture derives
 // from it; its program includes support/loadedModule.h. At the end the status must be clean and nothing of

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "kvvarorlp/boards/boardDescriptor.h"
 #include "kvvarox/expertBasics.h"
 

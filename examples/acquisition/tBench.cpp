@@ -1,0 +1,35 @@
+#include "acquisition/tBench.h"
+
+#include <cstdlib>
+#include <iostream>
+
+#include "acquisition/tSimulatedDevice.h"
+#include "kvhostp/tPlatformClock.h"
+
+namespace nAcquisition {
+
+struct tBench::tParts {
+    tParts(const nSylRLP100::tBoardDescriptor& descriptor, tStatus2& status) : device(descriptor, status) {}
+
+    const nKvHostSim::tVirtualTime time;
+    const tLoadedModule module;
+    tSimulatedDevice device;
+};
+
+tBench::tBench(std::string_view boardName, tStatus2& status)
+    : parts_(std::make_unique<tParts>(findSimulatedBoard(boardName), status)) {}
+
+tBench::~tBench() = default;
+
+nSimulation::tBoard& tBench::getBoard() {
+    return parts_->device.getBoard();
+}
+
+int toExitStatus(const tStatus2& status) {
+    if (status.code >= 0)
+        return EXIT_SUCCESS;
+    std::cerr << "failed with status " << status.code << ": " << describeStatusCode(status.code) << '\n';
+    return EXIT_FAILURE;
+}
+
+}  // namespace nAcquisition

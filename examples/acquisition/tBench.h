@@ -1,0 +1,29 @@
+#pragma once
+
+#include <memory>
+#include <string_view>
+
+#include "kvdiagp/status.h"
+#include "simulation/tBoard.h"
+
+namespace nAcquisition {
+
+// What a small program finds around it: the module loaded, and one simulated board as "Dev1". Time is
+// virtual, so the program sees the same on every machine, however busy.
+class tBench {
+  public:
+    tBench(std::string_view boardName,
+           nKvDiag100::tStatus2& status);  // "PXIe-R754"; throws on an unknown one
+    ~tBench();
+
+    nSimulation::tBoard& getBoard();  // from outside: its pins, and the errors of its parts
+
+  private:
+    struct tParts;
+    const std::unique_ptr<tParts> parts_;
+};
+
+// What main answers, after it has told of an error.
+int toExitStatus(const nKvDiag100::tStatus2& status);
+
+}  // namespace nAcquisition

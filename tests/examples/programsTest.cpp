@@ -1,0 +1,49 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstdio>
+#include <numbers>
+#include <sstream>
+
+namespace {
+
+// What a program of examples/programs prints. It must succeed.
+std::string run(const std::string& program) {
+    std::string output;
+    FILE* const pipe = popen(("'" PROGRAMS "/" + program + "'").c_str(), "r");
+    if (pipe == nullptr)
+        throw std::runtime_error("cannot run " + program);
+    for (int letter; (letter = std::fgetc(pipe)) != EOF;)
+        output += static_cast<char>(letter);
+    EXPECT_EQ(pclose(pipe), 0) << output;
+    return output;
+}
+
+TEST(Programs, TheWaveformIsTwoPeriodsOfASineAtThePin) {
+    constexpr double kOneSample = 5 * 2 * std::numbers::pi / 1000, kRounding = 0.005;  // volts, at most
+    std::istringstream output(run("waveform"));
+    unsigned time, lines = 0;
+    double volts;
+    for (std::string unit; output >> time >> unit >> volts >> unit; ++lines) {
+        EXPECT_EQ(time, 125 * lines);
+        EXPECT_NEAR(volts, 5 * std::sin(2 * std::numbers::pi * time / 1000), kOneSample + kRounding) << time;
+    }
+    EXPECT_EQ(lines, 16u);
+}
+
+TEST(Programs, TheDigitalLinesGiveBackWhatWasWritten) {
+    EXPECT_EQ(run("digitalLines"),
+              "wrote  1, read  1\n"
+              "wrote  2, read  2\n"
+              "wrote  4, read  4\n"
+              "wrote  8, read  8\n"
+              "wrote 13, read 13\n"
+              "wrote  0, read  0\n");
+}
+
+TEST(Programs, TheSelfCalibrationTakesTheDriftAway) {
+    // 7 V * 1.004 + 30 codes of 20.2 V / 65536
+    EXPECT_EQ(run("selfCalibration"), "before 7.0372 V\nafter  7.0000 V\n");
+}
+
+}  // namespace
