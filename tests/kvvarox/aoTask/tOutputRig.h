@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include <cmath>
+
 #include "kvvaror/settings/aoSettings.h"
 #include "support/loadedModule.h"
 #include "support/tTaskRig.h"

@@ -1,3 +1,5 @@
+#include <cmath>
+
 #include "tLineRig.h"
 
 namespace nTest {
