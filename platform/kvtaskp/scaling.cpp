@@ -68,6 +68,9 @@ void scaleInput(const iInputExpression* input, std::span<const f64> coefficients
         applyPolynomial(coefficients, values, frames.count, stride);
 }
 
+// Added before the fraction is cut off, it rounds as std::round does, without a call for each sample.
+constexpr f64 kJustBelowHalf = 0.5 - std::numeric_limits<f64>::epsilon() / 4;
+
 // So many frames at a time stay in the processor's cache while each channel and step passes over them.
 constexpr u32 kFramesAtOnce = 256;
 
@@ -163,8 +166,8 @@ void tOutputDataSpecification::evaluateBlock(f64* values, tFrames<u8> frames, tS
         for (std::size_t index = 0; index < frames.count; ++index) {
             if (std::isnan(values[index]))
                 return raise(status, kStatusValueOutOfRange);
-            sample = static_cast<decltype(sample)>(
-                std::round(std::clamp<f64>(values[index], tLimits::min(), tLimits::max())));
+            const f64 code = std::clamp<f64>(values[index], tLimits::min(), tLimits::max());
+            sample = static_cast<decltype(sample)>(code + std::copysign(kJustBelowHalf, code));
             std::memcpy(frames.first + offset + index * frames.width, &sample, sizeof sample);
         }
     });

@@ -1,5 +1,7 @@
 #include "kvvarop/aoRefactor/tAO_DACArray.h"
 
+#include <utility>
+
 #include "kvdiagp/steps.h"
 
 namespace nSylP100 {
@@ -18,11 +20,23 @@ void tAO_DACArray::uncommit(tStatus2& status) {
         return;
     for (iAO_DAC* const dac : dacs)
         runMerged(status, [dac](tStatus2& own) { dac->uncommit(own); });
+    if (std::exchange(isGrounding_, false))
+        runMerged(status, [this](tStatus2& own) { endGrounding(own); });
 }
 
 void tAO_DACArray::setGlobalControl(bool on, tStatus2& status) {
     if (hasDACs(status))
         dacs.front()->setGlobalControl(on, status);
+    if (status.code >= 0)
+        isGrounding_ = on;
+}
+
+// Whoever comes next must be able to drive the pins. The task's own do not jump back to their last voltage.
+void tAO_DACArray::endGrounding(tStatus2& status) {
+    constexpr u16 kZero = 0;
+    for (iAO_DAC* const dac : dacs)
+        dac->writeValue(&kZero, status);
+    setGlobalControl(false, status);
 }
 
 bool tAO_DACArray::hasDACs(tStatus2& status) const {

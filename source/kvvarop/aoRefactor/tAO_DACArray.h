@@ -13,10 +13,14 @@ class tAO_DACArray {
 
     void commit(nKvDiag100::tStatus2& status);  // all or, after an error, none
     void uncommit(nKvDiag100::tStatus2& status);
+    // Grounds all outputs of the board, until it is taken back or these DACs are uncommitted.
     void setGlobalControl(bool on, nKvDiag100::tStatus2& status);
 
   private:
+    void endGrounding(nKvDiag100::tStatus2& status);
     bool hasDACs(nKvDiag100::tStatus2& status) const;
+
+    bool isGrounding_ = false;
 };
 
 }  // namespace nSylP100

@@ -16,7 +16,7 @@ constexpr u32 kApplied = 0, kOldValueKept = 1;
 // ---- The update rate
 
 tUpdateRateCommittalStrategy::tUpdateRateCommittalStrategy(iTaskFacade& task, u32 timingPrimitiveID,
-                                                           const tAttribute<f64>& timebaseRate, f64 rate,
+                                                           const tAttribute<f64>& timebaseRate,
                                                            nSylRLP100::tLimits divisorLimits,
                                                            tAttribute<u32>& divisor)
     : task_(task),
@@ -24,8 +24,7 @@ tUpdateRateCommittalStrategy::tUpdateRateCommittalStrategy(iTaskFacade& task, u3
       timebaseRate_(timebaseRate),
       lowestRate_(timebaseRate.getCoercedValue() / divisorLimits.maximum),
       highestRate_(timebaseRate.getCoercedValue() / divisorLimits.minimum),
-      divisor_(divisor),
-      lastRate_(rate) {}
+      divisor_(divisor) {}
 
 u32 tUpdateRateCommittalStrategy::commit(iAttribute& attribute, tStatus2& status) {
     tAttribute<f64>* const rate = castToAttribute<f64>(&attribute);
@@ -46,14 +45,11 @@ u32 tUpdateRateCommittalStrategy::commit(iAttribute& attribute, tStatus2& status
         raise(status, kWarningRateRaised);
     }
 
-    if (wanted != lastRate_) {
-        const u32 divisor = roundToUnsigned32(timebaseRate_.getCoercedValue() / wanted);
-        if (!sendDivisor(divisor, status))
-            return kOldValueKept;
-        divisor_.setCoercedValue(divisor, status);
-        lastRate_ = timebaseRate_.getCoercedValue() / divisor;
-    }
-    rate->setCoercedValue(lastRate_, status);
+    const u32 divisor = roundToUnsigned32(timebaseRate_.getCoercedValue() / wanted);
+    if (divisor != divisor_.getCoercedValue() && !sendDivisor(divisor, status))
+        return kOldValueKept;
+    divisor_.setCoercedValue(divisor, status);
+    rate->setCoercedValue(timebaseRate_.getCoercedValue() / divisor, status);
     return kApplied;
 }
 

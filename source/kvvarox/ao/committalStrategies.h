@@ -12,8 +12,8 @@ namespace nSylX100 {
 class tUpdateRateCommittalStrategy final : public nKvExpert200::iAttributeCommittalStrategy {
   public:
     tUpdateRateCommittalStrategy(iTaskFacade& task, u32 timingPrimitiveID,
-                                 const tAttribute<f64>& timebaseRate, f64 rate,
-                                 nSylRLP100::tLimits divisorLimits, tAttribute<u32>& divisor);
+                                 const tAttribute<f64>& timebaseRate, nSylRLP100::tLimits divisorLimits,
+                                 tAttribute<u32>& divisor);
 
     u32 commit(iAttribute& attribute, tStatus2& status) override;
 
@@ -24,8 +24,7 @@ class tUpdateRateCommittalStrategy final : public nKvExpert200::iAttributeCommit
     const u32 primitiveID_;
     const tAttribute<f64>& timebaseRate_;
     const f64 lowestRate_, highestRate_;
-    tAttribute<u32>& divisor_;
-    f64 lastRate_;
+    tAttribute<u32>& divisor_;  // the one that the board has
 };
 
 // Connects the reference of all the board's DACs to ground, and back.

@@ -98,9 +98,8 @@ void tAORefactorTimingExpert::analyzeTiming(u32 channelCount, bool hasBuffer, tS
         fillTimingRecord(timing, hasBuffer, status);
 
     if (status.code >= 0 && timing.timingType == kSampleClock && !isClockExternal() && timebaseRate.isSet())
-        rate_.setCommittalStrategy(
-            &rateChange_.emplace(*task_, getPrimitiveID(), getTimebase().getRateAttribute(),
-                                 rate_.getCoercedValue(), getDivisorLimits(), divisor_));
+        rate_.setCommittalStrategy(&rateChange_.emplace(
+            *task_, getPrimitiveID(), getTimebase().getRateAttribute(), getDivisorLimits(), divisor_));
 }
 
 void tAORefactorTimingExpert::raiseLowRate(tStatus2& status) {

@@ -3,7 +3,16 @@
 #include <algorithm>
 #include <limits>
 
+#include "kvvarox/rangeDescriptions.h"
+
 namespace nSylX100 {
+
+namespace {
+
+// Those that a FIFO has, in the order in which the timing record counts them.
+constexpr i32 kFIFOConditions[]{kRequestOneSample, kRequestHalfFIFO, kRequestWholeFIFO};
+
+}  // namespace
 
 tAOTransferPlan::tAOTransferPlan(const tAOBoard& device, tAODeviceAttributes& attributes,
                                  const tAOTiming& timing, const tAOSharedValues& channels, u32 channelCount)
@@ -181,6 +190,9 @@ void tAOTransferPlan::resolveRequestCondition(tStatus2& status) {
         if (device.hasLargeMemory() && isByInterrupts())
             raise(status, kStatusUnknownAttribute,
                   tReport().device(device.guid).attribute(kAOTransferCondition));
+        else if (std::ranges::count(kFIFOConditions, getConditionInUse()) == 0)
+            raise(status, kStatusValueOutOfRange,
+                  tDiscreteRangeErrorDescription(condition, kAOTransferCondition, kFIFOConditions));
         return;
     }
     // DMA moves parts of updates too.
@@ -234,14 +246,10 @@ void tAOTransferPlan::checkTransferGranule(tStatus2& status) const {
 // ---- What the timing engine must know of it
 
 void tAOTransferPlan::completeTimingRecord(nSylP100::tAOTimingRecord& record) const {
-    enum : i32 { kNoSuchRequest = -1, kWhenEmpty, kWhenHalfEmpty, kUntilFull };
     record.takesSamplesFromFIFO = isBuffered();
     if (isBuffered()) {
-        const i32 inUse = getConditionInUse();
-        record.requestCondition = inUse == kRequestOneSample   ? kWhenEmpty
-                                  : inUse == kRequestHalfFIFO  ? kWhenHalfEmpty
-                                  : inUse == kRequestWholeFIFO ? kUntilFull
-                                                               : kNoSuchRequest;
+        record.requestCondition =
+            static_cast<i32>(std::ranges::find(kFIFOConditions, getConditionInUse()) - kFIFOConditions);
         record.regeneratesFromFIFO = isOnlyOnboard;
     }
     if (device.hasLargeMemory()) {

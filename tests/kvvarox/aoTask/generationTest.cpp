@@ -338,9 +338,11 @@ TEST(OutputRate, AChangeStaysWithinWhatTheTimebaseGives) {
     EXPECT_EQ(rig.takeCode(), -200490);
     rig.set(kSampleClockRate, std::nan(""));
     EXPECT_EQ(rig.takeCode(), -200077);
-    rig.time.advance(kMillisecond);  // the start delay counts as a period
-    rig.set(kSampleClockRate, 3000);
-    EXPECT_EQ(rig.get(kSampleClockRate), 100e3 / 33);
+    rig.time.advance(kMillisecond);         // the start delay counts as a period
+    for (u32 turn = 0; turn < 2; ++turn) {  // the second has nothing to send
+        rig.set(kSampleClockRate, 3000);
+        EXPECT_EQ(rig.get(kSampleClockRate), 100e3 / 33);
+    }
     rig.stop(10);
 
     // A later compile with an outside clock has no divisor to change.
@@ -379,6 +381,35 @@ TEST(OutputGround, ItTakesAllOutputsToZeroAndBack) {
             EXPECT_EQ(rig.getCode(1), isGrounded ? 0 : 16222);
             EXPECT_EQ(rig.getCode(0), isGrounded ? 0 : -16222);
         }
+    }
+}
+
+TEST(OutputGround, ItEndsWithItsTaskAndThatTasksOutputsStayAtZero) {
+    const std::function<void(tOutputRig&)> ends[]{
+        [](tOutputRig& rig) { rig.renewTask({0}); }, [](tOutputRig& rig) { rig.task->abort(rig.status); },
+        [](tOutputRig& rig) { rig.task->stop(rig.status), rig.set(kAOGroundReference, 0); }};
+    for (const auto& end : ends) {
+        SCOPED_TRACE(&end - ends);
+        tOutputRig rig("R784", {1});
+        rig.write({-5});
+        rig.renewTask({0});
+        rig.set(kAOAllowGroundReference, 1);
+        rig.write({10});
+        rig.task->start(rig.status);
+        rig.set(kAOGroundReference, 1);
+
+        const auto bystander = rig.makeTask();
+        bystander->createChannel({}, u"Dev1/ao2", rig.status);
+        bystander->commit(rig.status);
+        bystander->uncommit(rig.status);
+        EXPECT_EQ(rig.getCode(1), 0);
+
+        end(rig);
+        rig.task->commit(rig.status);
+        EXPECT_EQ(rig.getCode(0), 0);
+        EXPECT_EQ(rig.getCode(1), -16222);
+        rig.write({5});
+        EXPECT_EQ(rig.getCode(0), 16222);
     }
 }
 

@@ -40,6 +40,7 @@ const tRefusal kRefusals[]{
     {"R754", -200923, {43, 25, 43, 25, 43, 25, 43, 25, 43, 25}, [](tRig& r) { r.set(kWriteWaitMode, kWaitPoll), r.set(kOutputBufferSize, 0); }},
     {"R754", -200294, {},                        [](tRig& r) { r.set(kAOTransferMechanism, kInterrupts), r.set(kAOTransferCondition, kRequestHalfFIFO), r.set(kRegenerationMode, kDoNotRegenerate); }},
     {"R750", -200452, {1, 43},                   [](tRig& r) { r.set(kAOTransferMechanism, kInterrupts), r.set(kAOTransferCondition, kRequestHalfFIFO); }},
+    {"R754", -200077, {43, 36, 19},              [](tRig& r) { r.set(kAOTransferMechanism, kInterrupts), r.set(kAOTransferCondition, kOutputCondition10240); }},
     {"R754", -200877, {166, 36, 84},             [](tRig& r) { r.set(kOutputTransferGranule, 300); }},
     {"R754", -200917, {166, 36},                 [](tRig& r) { r.renewTask({0}), r.setClock(1000, 1000), r.set(kOutputTransferGranule, 1); }},
     {"R740", -200692, {43, 83, 43, 83},          [](tRig& r) { r.renewTask({0}), r.setClock(1000, 1000, 1001); }},

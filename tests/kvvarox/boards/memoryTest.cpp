@@ -147,6 +147,41 @@ TEST_P(OutputShortOfMemory, ATaskSaysSoAndStaysUsable) {
     }
 }
 
+TEST_P(OutputShortOfMemory, ATaskChangesItsRateAndGivesBackTheBoard) {
+    const auto other = makeTask();
+    other->createChannel(first, u"Dev1/ao0", status);
+    other->setAttribute(kAOMaximum, 10, status);
+    const std::vector<f64> volts(kScans, 2.5);
+    const std::function<void(tStatus2&)> steps[]{
+        [&](tStatus2& own) { task->setAttribute(kSampleClockRate, 2000, own); },
+        [&](tStatus2& own) { task->stop(own); }, [&](tStatus2& own) { task->unreserve(own); },
+        [&](tStatus2& own) { task->abort(own); }, [&](tStatus2&) { task.reset(); }};
+    for (const i32 mechanism : {kDMA, kInterrupts}) {
+        const auto startAnew = [&](bool) {
+            task = makeTask();
+            const f64 level = 5;
+            EXPECT_EQ(other->write(&level, 1, kPatience, status), 1u);
+            time.advance(2 * kMillisecond);
+            EXPECT_NEAR(board.getOutput(0), level, 0.001);
+            other->unreserve(status);
+
+            task->createChannel(first, u"Dev1/ao0", status);
+            set(kAOMaximum, 10);
+            set(kSampleTimingType, kSampleClock);
+            set(kOutputBufferSize, kScans);
+            set(kAOOnlyOnboardMemory, 1);
+            set(kAOTransferMechanism, mechanism);
+            task->write(volts.data(), kScans, 0, status);
+            task->start(status);
+            time.advance(2 * kMillisecond);
+        };
+        for (const auto& step : steps) {
+            startAnew(true);
+            refuseEach("step", step, startAnew);
+        }
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(Boards, OutputShortOfMemory, testing::Values("R754", "R750"));
 
 }  // namespace
