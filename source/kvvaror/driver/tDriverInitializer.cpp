@@ -41,11 +41,18 @@ void tDriverInitializer::initialize(tDriverProxy& proxy, tStatus2& status) {
     const nSylRLP100::tBoardDescriptor* const descriptor = askBoardDescriptor(proxy, status);
     if (descriptor == nullptr)
         return;
-    bringUpOlderBoard(proxy, *descriptor, status);
-    if (status.code >= 0)
+    bringUp(proxy, *descriptor, status);
+    if (status.code < 0)
+        status.clear();
+}
+
+void tDriverInitializer::bringUp(tDriverProxy& proxy, const nSylRLP100::tBoardDescriptor& descriptor,
+                                 tStatus2& status) {
+    if (status.code < 0)
         return;
-    reportLoadFailure(proxy, status.code);
-    status.clear();
+    bringUpOlderBoard(proxy, descriptor, status);
+    if (status.code < 0)
+        reportLoadFailure(proxy, status.code);
 }
 
 }  // namespace nSylR100

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "kvrtp/drivers.h"
+#include "kvvarorlp/boards/boardDescriptor.h"
 
 namespace nSylR100 {
 
@@ -9,6 +10,9 @@ namespace nSylR100 {
 class tDriverInitializer final : public nKvRt100::iDriverInitializer {
   public:
     void initialize(nKvRt100::tDriverProxy& proxy, nKvDiag100::tStatus2& status) override;
+    // The same for a caller that waits for the board: it is told too.
+    static void bringUp(nKvRt100::tDriverProxy& proxy, const nSylRLP100::tBoardDescriptor& descriptor,
+                        nKvDiag100::tStatus2& status);
 };
 
 }  // namespace nSylR100

@@ -70,6 +70,20 @@ TEST(Refresh, MakesTheChipCountUnlessTheBoardIsInUse) {
     EXPECT_EQ(rig.board->getTrim(0, 0), 192);
 }
 
+TEST(Refresh, TellsOfAStartThatFailsAndMakesUpForIt) {
+    using nAcquisition::tImageFolder;
+    tDriftedOlderBoard rig(tModel::kR745);
+    const auto image = tImageFolder::getPath(tImageFolder::listImages(rig.descriptor).back());
+    const auto aside = std::filesystem::path(image) += ".aside";
+    std::filesystem::rename(image, aside);
+    const i32 code = refreshDevice("Dev1");
+    std::filesystem::rename(aside, image);
+    EXPECT_LT(code, 0);
+    EXPECT_EQ(rig.selfCalibrate(), code);
+    EXPECT_EQ(refreshDevice("Dev1"), 0);
+    rig.expectUntouched();
+}
+
 TEST(Refresh, LeavesANewerBoardAlone) {
     tEEPROMRig rig;
     ASSERT_EQ(rig.start(), 0);

@@ -104,6 +104,14 @@ TEST(OlderSelfCalibration, GoesByTheAdjustedReferenceAgainAndAgain) {
     }
 }
 
+TEST(OlderSelfCalibration, HasATemperatureAtFreezingPoint) {
+    tDriftedOlderBoard rig(kR741);
+    rig.board->setTemperature(0);
+    ASSERT_EQ(rig.selfCalibrate(), 0);
+    EXPECT_NEAR(rig.getTemperature(0), 0, 0.5);
+    EXPECT_EQ(rig.last.code, 0);
+}
+
 TEST_P(EitherChip, RestoresForTheVeryNextRunOfATask) {
     ASSERT_EQ(rig.selfCalibrate(), 0);
     const auto task = rig.makeInputTask(nSylRLP100::k5V);

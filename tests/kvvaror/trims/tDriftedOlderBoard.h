@@ -184,7 +184,20 @@ class tDriftedOlderBoard : public tCalibrationRig {
         measure(*getCalibratedRanges().back(), 0);
         getOutputError();
         EXPECT_EQ(getTrims(), tBytes(36, 128));
+        expectTriggerToArrive();
         EXPECT_EQ(release(), 0);
+    }
+    void expectTriggerToArrive() {
+        constexpr u32 kLine = 1;
+        nAcquisition::tAcquisition task(descriptor, kGUID,
+                                        {.rate = 100'000, .scans = 10, .startTrigger = {{kLine}}}, status);
+        i16 samples[10];
+        tStatus2 early;
+        task.start(status);
+        EXPECT_EQ(task.read(samples, 10, 1, early), 0u);
+        for (const bool level : {true, false})
+            board->setLine(nSimulation::tLines::kPFI, kLine, level);
+        EXPECT_EQ(task.read(samples, 10, 1000, status), 10u);
     }
 
     std::span<const tScaledRange* const> getCalibratedRanges() const {

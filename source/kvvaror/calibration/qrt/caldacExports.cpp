@@ -48,7 +48,6 @@ i32 refreshDevice(const char* deviceName) {
         if (descriptor.generationTag != nSylRLP100::tGenerationTag::kQRT)
             return raise(status, kStatusNotSupported);
         proxy.control(nSylR100::kDriverTearDown, nullptr, nullptr, status);
-        if (status.code >= 0)
-            nSylR100::tDriverInitializer().initialize(proxy, status);
+        nSylR100::tDriverInitializer::bringUp(proxy, descriptor, status);
     });
 }

@@ -13,6 +13,6 @@ i32 writeCaldac(const char* deviceName, u32 section, u32 channel, u32 role, u32 
 i32 disableCaldacLoading(const char* deviceName);
 i32 enableCaldacLoading(const char* deviceName);
 // Starts the board again, so that what its EEPROM holds now counts. -50103 while it is in use, -50256 for a
-// newer board.
+// newer board. A start that fails gives its error, as does every use of the board until one succeeds.
 i32 refreshDevice(const char* deviceName);
 }

@@ -24,7 +24,7 @@ void tSylvarCalibrationManager::calibrate(std::optional<f64> referenceVolts, tSt
         calibrator->selfCalibrate(status);
 }
 
-// The temperature is stored as its sensor gives it.
+// The temperature is stored as its sensor gives it, but for 0, which stands for "never" and goes one step up.
 void tSylvarCalibrationManager::writeCircumstances(bool, tStatus2& status) {
     using namespace nSylRLP100::nProductID;
     constexpr u32 kMarkedProducts[] = {kPCI_R740, kPCI_R741, kPCI_R745, kPCI_R750, kPXI_R750};
@@ -41,7 +41,9 @@ void tSylvarCalibrationManager::writeCircumstances(bool, tStatus2& status) {
     analogSensor.attachAIRuntimeManager(runtimes_->inputs);
     const u32 raw = hasDigitalSensor() ? digitalSensor.readRaw(status)
                                        : static_cast<u32>(analogSensor.readRawRounded(status));
-    runtimes_->eeprom.writeFixedItem(tEEPROMPath::kCached, kCalibrationTemperatureItem, bytesOf(raw), status);
+    const u32 stored = std::max(raw, u32{1});
+    runtimes_->eeprom.writeFixedItem(tEEPROMPath::kCached, kCalibrationTemperatureItem, bytesOf(stored),
+                                     status);
 }
 
 f64 tSylvarCalibrationManager::toDegrees(u32 stored, tStatus2& status) {

@@ -14,7 +14,7 @@ template <class Settings>
 u32 reserveOnePrimitive(tPrivateRuntime& runtime, const tCalibrationTarget& target, std::string_view pool,
                         std::string_view supervisorName, tStatus2& status) {
     Settings settings;
-    settings.setPrimitiveIdentifier({target.deviceGUID, pool, 0}, status);
+    tryAllocate(&status.code, [&] { settings.setPrimitiveIdentifier({target.deviceGUID, pool, 0}, status); });
     const u32 primitiveID = runtime.takePrimitiveID(settings, status);
     runtime.add(settings, supervisorName, status);
     runtime.reserve(status);

@@ -200,7 +200,7 @@ void tAIRuntimeManager::release(tStatus2& status) {
 
 void tAIRuntimeManager::configure(const tAIMeasurement& measurement, std::span<const u32> channels,
                                   tStatus2& status) {
-    constexpr std::size_t kUsualSamples = 100'000;  // no burst of a calibration has more
+    constexpr std::size_t kUsualSamples = 100'000;  // a longer burst makes the buffer grow
     if (channels.empty() || measurement.samples == 0)
         raise(status, kStatusInconsistent);
     reserve(status);

@@ -1,0 +1,96 @@
+#include "kvvaror/calibration/qrt/caldacExports.h"
+#include "kvvaror/calibration/runtimes/tAIRuntimeManager.h"
+#include "kvvaror/trims/tDriftedOlderBoard.h"
+#include "support/allocations.h"
+
+using namespace nTest;
+
+namespace {
+
+template <class Work>
+u64 countAllocationsOf(Work work) {
+    const u64 before = countAllocations();
+    work();
+    return countAllocations() - before;
+}
+
+TEST(OlderMemory, IsNotTakenForASampleOrASerialEdge) {
+    for (const tModel model : {tModel::kR741, tModel::kR753}) {
+        tDriftedOlderBoard rig(model);
+        const nSylR100::tCalibrationTarget target{"", rig.kGUID, &rig.descriptor};
+        nSylR100::tAIRuntimeManager inputs(target);
+        const auto countForBurst = [&](u32 samples) {
+            return countAllocationsOf([&] {
+                inputs.configureChannel({.divisor = 41, .samples = samples}, 0, rig.status);
+                inputs.read(rig.status);
+            });
+        };
+        const u64 forFirst = countForBurst(100), forFew = countForBurst(100);
+        EXPECT_LT(forFew, forFirst);
+        EXPECT_LE(countForBurst(20'000), forFew);
+
+        nSylR100::tRefVoltageManager caldacs(target);
+        caldacs.reserve(rig.status);
+        constexpr u64 kForItsBlock = 1;
+        EXPECT_LE(countAllocationsOf([&] { caldacs.write({0, 1, 0}, 0x55, rig.status); }), kForItsBlock);
+    }
+}
+
+// Mostly at the beginning, where the board is taken: a late one costs a whole calibration.
+TEST(OlderMemory, ThatIsRefusedIsAStatusAndStoresNothing) {
+    tDriftedOlderBoard rig(tModel::kR773);
+    const u64 all = countAllocationsOf([&] { EXPECT_EQ(rig.selfCalibrate(), 0); });
+    std::vector<u64> places{all / 2, all - 100, all - 10};
+    for (u64 granted = 0; granted < 500; granted += 23)
+        places.push_back(granted);
+    for (const u64 granted : places) {
+        SCOPED_TRACE(granted);
+        tThreadUtility::sleep(2000);
+        const tBytes before = rig.getChip();
+        i32 code = 0;
+        {
+            const tRefusedAllocation refusal(granted);
+            code = rig.selfCalibrate();
+        }
+        EXPECT_TRUE(code == 0 || code == -50352) << code;
+        if (code != 0) {
+            EXPECT_EQ(rig.getChip(), before);
+        }
+        ASSERT_EQ(rig.release(), 0);
+    }
+    rig.expectCalibrated();
+}
+
+TEST(OlderMemory, ThatIsRefusedToAServiceToolIsAStatus) {
+    tDriftedOlderBoard rig(tModel::kR741);
+    auto* const thermometer = rig.query<nKvCalMgr100::iCalibrationTemperature>();
+    const std::function<i32()> calls[] = {
+        [] { return writeCaldac("Dev1", 1, 1, 0, 128); },
+        [] { return enableCaldacLoading("Dev1"); },
+        [&] { return rig.restore(); },
+        [&] { return thermometer->readTemperature(rig.status), rig.takeCode(); },
+        [] {  // what a thread cannot get, it reports as -50150
+            const i32 code = refreshDevice("Dev1");
+            return code == -50150 ? -50352 : code;
+        },
+    };
+    for (const auto& call : calls) {
+        bool wasRefused = true;
+        for (u64 granted = 0; wasRefused; ++granted) {
+            SCOPED_TRACE(testing::Message() << "call " << &call - calls << " after " << granted);
+            i32 code = 0;
+            {
+                const tRefusedAllocation refusal(granted);
+                code = call();
+                wasRefused = refusal.hasHappened();
+            }
+            EXPECT_TRUE(code == 0 || (wasRefused && code == -50352)) << code;
+            if (code == 0) {
+                ASSERT_EQ(rig.verify(), 0);
+            }
+        }
+    }
+    rig.measure(nSylRLP100::k10V, 0);
+}
+
+}  // namespace
