@@ -40,7 +40,7 @@ TEST(OlderMemory, IsNotTakenForASampleOrASerialEdge) {
 TEST(OlderMemory, ThatIsRefusedIsAStatusAndStoresNothing) {
     tDriftedOlderBoard rig(tModel::kR773);
     const u64 all = countAllocationsOf([&] { EXPECT_EQ(rig.selfCalibrate(), 0); });
-    std::vector<u64> places{all / 2, all - 100, all - 10};
+    std::vector<u64> places{all / 2, all - 100};
     for (u64 granted = 0; granted < 500; granted += 23)
         places.push_back(granted);
     for (const u64 granted : places) {
@@ -59,6 +59,20 @@ TEST(OlderMemory, ThatIsRefusedIsAStatusAndStoresNothing) {
         ASSERT_EQ(rig.release(), 0);
     }
     rig.expectCalibrated();
+}
+
+// Without a reference a self-calibration goes from taking the board straight to giving it back.
+TEST(OlderMemory, IsNotNeededToGiveTheBoardBack) {
+    tDriftedOlderBoard rig(tModel::kR773);
+    rig.setChip(rig.getArea(0).reference.address, {0, 0, 0, 0});
+    rig.restart();
+    const u64 all = countAllocationsOf([&] { rig.selfCalibrate(); });
+    for (u64 granted = all - 20; granted < all; ++granted) {
+        ASSERT_EQ(rig.release(), 0) << all - granted;
+        const tRefusedAllocation refusal(granted);
+        EXPECT_LT(rig.selfCalibrate(), 0);
+    }
+    rig.expectUntouched();
 }
 
 TEST(OlderMemory, ThatIsRefusedToAServiceToolIsAStatus) {

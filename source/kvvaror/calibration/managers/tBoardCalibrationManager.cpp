@@ -287,17 +287,16 @@ void tBoardCalibrationManager::whileWritable(tWriteScope scope, tStatus2& status
 
 // The driver does not count: the first resume would end it for all.
 void tBoardCalibrationManager::suspendRouting(tStatus2& status) {
-    if (routingSuspensions_ == 0)
-        routingCookie_ = askDriver(*proxy_, kDriverReserveRouting, status);
+    if (routingSuspensions_ == 0) {
+        routingCookie_.emplace(u32{sizeof(u32)}, status);
+        routingCookie_->writeU32(askDriver(*proxy_, kDriverReserveRouting, status), &status.code);
+    }
     routingSuspensions_ += status.code >= 0;
 }
 
 void tBoardCalibrationManager::resumeRouting(tStatus2& status) {
-    if (--routingSuspensions_ != 0)
-        return;
-    nKvRt100::tFixedSizeControlParameterBlock in(sizeof routingCookie_, status);
-    in.writeU32(routingCookie_, &status.code);
-    proxy_->control(kDriverReleaseRouting, &in, nullptr, status);
+    if (--routingSuspensions_ == 0)
+        proxy_->control(kDriverReleaseRouting, &*routingCookie_, nullptr, status);
 }
 
 }  // namespace nSylR100

@@ -105,7 +105,8 @@ class tBoardCalibrationManager : public tBaseVaroCalibrationManager {
     tAdjustment adjustment_ = tAdjustment::kNotAttempted;  // the last one of the open calibration
     bool isCalibrating_ = false;                           // between beginCalibration and its end
     u32 routingSuspensions_ = 0;
-    u32 routingCookie_ = 0;  // what an older board's driver wants back when routing resumes
+    // What an older board's driver wants back when routing resumes, which must not fail for want of memory.
+    std::optional<nKvRt100::tFixedSizeControlParameterBlock> routingCookie_;
 };
 
 }  // namespace nSylR100
