@@ -98,7 +98,7 @@ std::vector<tExpectation> listExpectations() {
         {0x234E, u"", kRefused},
         {0x2353, u"", tIntegers{10054, 10204, 10264}},
         {0x2357, u"", 0u},
-        {0x2986, u"", tIntegers{12489, 12490, 12491}},
+        {0x2986, u"", tIntegers{12489, 12490, 12491}, {{kNewer, tIntegers{12490, 12491}}}},
         {0x298C, u"", 250e3, inputRates},
         {0x298D, u"", 250e3, inputRates},
         {0x298E, u"", 1e5 / 0x1000000, {{"R740 R741", 1'000.0}, {"R745", 20'000.0}, {kNewer, 20e6 / 0xFFFFFFFF}}},

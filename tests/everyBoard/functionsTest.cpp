@@ -1,0 +1,219 @@
+// Each model does what its client says of it, and refuses what it lacks.
+#include <cmath>
+#include <functional>
+
+#include "everyBoard/tModelRig.h"
+#include "kvtaskp/calibration.h"
+
+namespace nTest {
+
+INSTANTIATE_TEST_SUITE_P(, EveryModel, testing::ValuesIn(kModels), nameOfRow);
+INSTANTIATE_TEST_SUITE_P(, WithOutputs, modelsThat([](const tModelRow& row) { return row.outputs != 0; }),
+                         nameOfRow);
+INSTANTIATE_TEST_SUITE_P(, WithClockedLines,
+                         modelsThat([](const tModelRow& row) { return row.hasClockedLines; }), nameOfRow);
+
+namespace {
+
+TEST(Models, AreAllInTheTable) {
+    EXPECT_EQ(std::size(kModels), nAcquisition::getSimulatedBoards().size());
+}
+
+TEST_P(EveryModel, ReadsAllInputsInEachRangeAtItsFastestRate) {
+    const f64 rate = ask(kDeviceAIFastestMultiChannelRate);
+    const tValues ranges = ask(kDeviceAIVoltageRanges);
+    const i32 bits = ask(kDeviceAIResolution);
+    ASSERT_FALSE(ranges.empty());
+    useInputs(model.inputs, rate);
+    for (std::size_t index = 0; index < ranges.size(); index += 2) {
+        const f64 end = ranges[index + 1];
+        SCOPED_TRACE(end);
+        set(kAIMinimum, ranges[index]);
+        set(kAIMaximum, end);
+        // Each input falls by a hundredth of the range in each period, so that the volts tell the rate too.
+        const auto getVolts = [=](u32 input, f64 periods) {
+            return end * (0.98 - 0.2 * input - 0.01 * periods);
+        };
+        const auto first = std::make_shared<u64>(0);
+        for (u32 input = 0; input < model.inputs; ++input)
+            board.setInput(input, [=](u64 now) {
+                *first = *first != 0 ? *first : now;
+                return getVolts(input, static_cast<f64>(now - *first) * rate / kSecond);
+            });
+        const tValues volts = read(*task, kCount, model.inputs);
+        task->stop(status);
+        ASSERT_EQ(status.code, 0) << describe();
+        ASSERT_EQ(volts.size(), kCount * model.inputs);
+        EXPECT_EQ(get(kSampleClockRate), rate);
+        const f64 oneCode = std::ldexp(2 * get(kAIRangeHigh, u"ai0"), -bits);
+        EXPECT_LT(oneCode, std::ldexp(2.5 * end, -bits));
+        for (u32 sample = 0; sample < volts.size(); ++sample)
+            ASSERT_NEAR(volts[sample], getVolts(sample % model.inputs, sample / model.inputs), oneCode)
+                << sample;
+    }
+}
+
+TEST_P(EveryModel, RunsWithEachMechanismAndCouplingAndAtItsSlowestRate) {
+    useInputs(1, ask(kDeviceAIFastestSingleChannelRate));
+    board.setInput(0, 0.0);
+    for (const i32 mechanism : ask(kDeviceAITransferMechanisms)) {
+        for (const i32 coupling : ask(kDeviceAICouplings)) {
+            set(kAITransferMechanism, mechanism);
+            set(kAICoupling, coupling);
+            EXPECT_EQ(read(*task), tValues(kCount, 0.0)) << mechanism << " " << coupling;
+            task->stop(status);
+            ASSERT_EQ(status.code, 0) << describe();
+        }
+    }
+
+    const f64 slowest = ask(kDeviceAISlowestRate);
+    useInputs(1, slowest, 2);
+    task->start(status);
+    EXPECT_DOUBLE_EQ(get(kSampleClockRate), slowest);
+    const auto period = static_cast<u64>(kSecond / slowest);
+    time.advance(period - period / 10);
+    EXPECT_FALSE(isDoneWithin(0));
+    time.advance((1 + model.lag) * period);
+    EXPECT_EQ(read(*task, 2).size(), 2u);
+}
+
+// A trigger is met by a step from 0 to 2 V at ai0 together with a rise at PFI1; a pause ends with them.
+TEST_P(EveryModel, ObeysEachKindOfTriggerAtItsFastestRate) {
+    constexpr u32 kBefore = 8;
+    const struct {
+        i32 usage, type;
+        std::function<void()> describeTrigger;
+        // clang-format off
+    } kinds[]{
+        {kUsageStartTrigger,     kDigitalEdge,  [&] { set(kStartTriggerDigitalSource, u"PFI1"); }},
+        {kUsageStartTrigger,     kAnalogEdge,   [&] { set(kStartTriggerAnalogSource, u"ai0"), set(kStartTriggerLevel, 1.0); }},
+        {kUsageStartTrigger,     kAnalogWindow, [&] { set(kStartTriggerWindowSource, u"ai0"), set(kStartTriggerWindowBottom, 1.0), set(kStartTriggerWindowTop, 3.0); }},
+        {kUsageReferenceTrigger, kDigitalEdge,  [&] { set(kReferenceTriggerDigitalSource, u"PFI1"); }},
+        {kUsageReferenceTrigger, kAnalogEdge,   [&] { set(kReferenceTriggerAnalogSource, u"ai0"), set(kReferenceTriggerLevel, 1.0); }},
+        {kUsageReferenceTrigger, kAnalogWindow, [&] { set(kReferenceTriggerWindowSource, u"ai0"), set(kReferenceTriggerWindowBottom, 1.0), set(kReferenceTriggerWindowTop, 3.0); }},
+        {kUsagePauseTrigger,     kDigitalLevel, [&] { set(kPauseTriggerDigitalSource, u"PFI1"), set(kPauseTriggerDigitalLevel, kLow); }},
+        {kUsagePauseTrigger,     kAnalogLevel,  [&] { set(kPauseTriggerAnalogSource, u"ai0"), set(kPauseTriggerLevel, 1.0), set(kPauseTriggerActiveLevel, kBelowLevel); }},
+        {kUsagePauseTrigger,     kAnalogWindow, [&] { set(kPauseTriggerWindowSource, u"ai0"), set(kPauseTriggerWindowBottom, 1.0), set(kPauseTriggerWindowTop, 3.0), set(kPauseTriggerWindowCondition, kWindowLevelInverted); }},
+    };
+    // clang-format on
+    EXPECT_EQ(ask(kDeviceHasAnalogTrigger), model.hasComparator);
+    for (const auto& kind : kinds) {
+        SCOPED_TRACE(testing::Message() << "usage " << kind.usage << ", type " << kind.type);
+        const bool isOffered = std::ranges::count(ask(kDeviceAITriggers), kind.usage) != 0;
+        EXPECT_EQ(isOffered, kind.usage != kUsagePauseTrigger || !model.isNewer);
+        const bool isAnalog = kind.type != kDigitalEdge && kind.type != kDigitalLevel;
+        const bool isReference = kind.usage == kUsageReferenceTrigger;
+        useInputs(1, ask(kDeviceAIFastestSingleChannelRate));
+        set(isReference                        ? kReferenceTriggerType
+            : kind.usage == kUsageStartTrigger ? kStartTriggerType
+                                               : kPauseTriggerType,
+            kind.type);
+        if (!isOffered || (isAnalog && !model.hasComparator)) {
+            EXPECT_EQ(takeCode(), -200077);
+            continue;
+        }
+        kind.describeTrigger();
+        if (isReference)
+            set(kPreTriggerSamples, kBefore);
+        board.setInput(0, 0.0);
+        board.setLine(tLines::kPFI, 1, false);
+        task->start(status);
+        time.advance(200 * kMicrosecond + 25);  // between two clocks
+        EXPECT_FALSE(isDoneWithin(0));
+        board.setInput(0, 2.0);
+        board.setLine(tLines::kPFI, 1, true);
+        const tValues volts = read(*task);
+        task->stop(status);
+        EXPECT_EQ(status.code, 0) << describe();
+        takeCode();
+        EXPECT_EQ(volts.size(), kCount);
+        EXPECT_EQ(std::ranges::count_if(volts, [](f64 each) { return each < 1; }), isReference ? kBefore : 0);
+    }
+}
+
+TEST_P(WithOutputs, PutsAWaveformOutAtItsFastestAndSlowestRate) {
+    const f64 fastest = ask(kDeviceAOFastestRate), slowest = ask(kDeviceAOSlowestRate);
+    for (const i32 mechanism : {kDMA, kInterrupts}) {
+        EXPECT_EQ(std::ranges::count(ask(kDeviceAOTransferMechanisms), mechanism), 1);
+        useOutput(fastest);
+        set(kAOTransferMechanism, mechanism);
+        startOutput();
+        const std::vector<u64> times = finishOutput(*task);
+        EXPECT_NEAR(times.back() - times.front(), (kCount - 1) * kSecond / fastest, 1) << mechanism;
+    }
+
+    set(kSampleClockRate, slowest);
+    startOutput();
+    time.advance(static_cast<u64>(kSecond / slowest) + kSecond);
+    const std::vector<u64> times = getWaveform().check(board.takeUpdates());
+    ASSERT_EQ(times.size(), 2u);
+    EXPECT_NEAR(times[1] - times[0], kSecond / slowest, 1);
+}
+
+TEST_P(WithOutputs, EachOutputReachesBothLimits) {
+    for (u32 output = 0; output < model.outputs; ++output) {
+        task = makeTask();
+        task->createChannel({}, widen("Dev1/ao" + std::to_string(output)), status);
+        const tValues range = ask(kDeviceAOVoltageRanges);
+        set(kAOMinimum, range.at(0));
+        set(kAOMaximum, range.at(1));
+        for (const f64 volts : range) {
+            task->write(&volts, 1, kPatience, status);
+            EXPECT_NEAR(board.getOutput(output), volts, std::ldexp(20.2, -ask(kDeviceAOResolution)));
+        }
+    }
+}
+
+TEST_P(EveryModel, DrivesAndReadsLinesAndTellsItsTemperature) {
+    useLines(isIsolated() ? u"port1/line0:3" : u"port0/line0:3", kDigitalOutput);
+    const auto output = std::move(task);
+    useLines(isIsolated() ? u"port0/line0:3" : u"port0/line4:7", kDigitalInput);
+    for (u32 line = 0; line < 4; ++line)
+        isIsolated() ? board.connect(tLines::kPFI, 6 + line, tLines::kPFI, line)
+                     : board.connect(tLines::kPort, line, tLines::kPort, 4 + line);
+    for (const f64 value : {1, 6, 8}) {
+        output->write(&value, 1, kPatience, status);
+        EXPECT_EQ(read(*task, 1), tValues{value});
+    }
+
+    board.setTemperature(41.5);
+    EXPECT_NEAR(query<nKvCalMgr100::iCalibrationTemperature>().readTemperature(status), 41.5, 0.5);
+}
+
+TEST_P(EveryModel, RefusesWhatItLacks) {
+    const auto tryChannel = [&](const std::string& name) {
+        task = makeTask();
+        task->createChannel({}, widen("Dev1/" + name), status);
+        return takeCode();
+    };
+    EXPECT_EQ(tryChannel("ai" + std::to_string(model.inputs)), -200170);
+    EXPECT_EQ(tryChannel("ao" + std::to_string(model.outputs)), -200170);
+    EXPECT_EQ(tryChannel("port3"), -200170);
+    EXPECT_EQ(tryChannel("freqout"), model.isNewer ? 0 : -200170);
+
+    useLines(u"port0/line0:3", kDigitalInput);
+    ASSERT_EQ(status.code, 0) << describe();
+    set(kSampleTimingType, kSampleClock);
+    set(kSampleClockSource, u"PFI1");
+    task->commit(status);
+    EXPECT_EQ(takeCode(), model.hasClockedLines ? 0 : -200452);
+
+    useInputs(1, 20'000);
+    set(kStartTriggerType, kDigitalEdge);
+    set(kStartTriggerDigitalSource, u"ao/StartTrigger");
+    task->commit(status);
+    EXPECT_EQ(takeCode(), model.outputs != 0 ? -88720 : -88721);
+
+    useInputs(1, 20'000);
+    set(kAIMaximum, ask(kDeviceAIVoltageRanges).back() * 1.25);
+    task->verify(status);
+    EXPECT_EQ(takeCode(), -200077);
+
+    // Beyond its rate a converter may still work, so that is a warning; the R745's clock goes no faster.
+    useInputs(model.inputs, ask(kDeviceAIFastestMultiChannelRate) * 2);
+    task->verify(status);
+    EXPECT_EQ(takeCode(), model.name.ends_with("R745") ? -200077 : 200012);
+}
+
+}  // namespace
+}  // namespace nTest

@@ -1,0 +1,198 @@
+// The clocks and triggers of outputs and lines, and the signals that leave the board, at its pins.
+#include "everyBoard/tModelRig.h"
+
+namespace nTest {
+namespace {
+
+tValues countToFifteen(u32 count) {
+    tValues values;
+    for (u32 index = 0; index < count; ++index)
+        values.push_back(1 + index % 15);
+    return values;
+}
+
+TEST_P(WithOutputs, EveryInputPinStartsPausesAndClocksAWaveform) {
+    bool isRising = false;
+    for (const tPin& pin : listInputPins()) {
+        isRising = !isRising;
+        SCOPED_TRACE(pin.name + (isRising ? " rising" : " falling"));
+        const auto expectBeginAtEdge = [&] {
+            setPin(pin, !isRising);
+            time.advance(kMillisecond);
+            const u64 edge = tPlatformClock::now();
+            setPin(pin, isRising);
+            EXPECT_NEAR(finishOutput(*task).front(), edge + 5 * kMicrosecond, 6 * kMicrosecond);
+        };
+
+        useOutput(100'000);
+        set(kStartTriggerType, kDigitalEdge);
+        set(kStartTriggerDigitalSource, widen(pin.name));
+        set(kStartTriggerDigitalEdge, isRising ? kRising : kFalling);
+        setPin(pin, isRising);
+        startOutput();
+        expectBeginAtEdge();
+
+        reset(kStartTriggerType);
+        set(kPauseTriggerType, kDigitalLevel);
+        set(kPauseTriggerDigitalSource, widen(pin.name));
+        set(kPauseTriggerDigitalLevel, isRising ? kLow : kHigh);
+        setPin(pin, !isRising);
+        startOutput();
+        expectBeginAtEdge();
+
+        reset(kPauseTriggerType);
+        set(kSampleClockSource, widen(pin.name));
+        set(kSampleClockActiveEdge, isRising ? kRising : kFalling);
+        startOutput();
+        std::vector<u64> edges;
+        for (u32 clock = 0; clock < kCount + 2; ++clock) {
+            setPin(pin, !isRising);
+            edges.push_back(tPlatformClock::now());
+            setPin(pin, isRising);
+        }
+        edges.resize(kCount);
+        ASSERT_EQ(finishOutput(*task), edges);
+    }
+}
+
+TEST_P(WithOutputs, ATimebaseFromAPinIsDividedDown) {
+    useOutput(10'000);
+    set(kSampleClockTimebaseSource, u"PFI3");
+    set(kSampleClockTimebaseRate, 50'000);
+    startOutput();
+    for (u32 edge = 0; edge < 10 * (kCount + 2); ++edge)
+        setPin(pfi(3), edge % 2 == 0);
+    const std::vector<u64> times = finishOutput(*task);
+    EXPECT_EQ(times.back() - times.front(), (kCount - 1) * 100 * kMicrosecond);
+}
+
+TEST_P(WithOutputs, TheComparatorStartsAWaveform) {
+    useOutput(100'000);
+    set(kStartTriggerType, kAnalogEdge);
+    if (!model.hasComparator) {
+        EXPECT_EQ(takeCode(), -200077);
+        return;
+    }
+    constexpr u32 kTriggerInput = 8;
+    set(kStartTriggerLevel, 1.0);
+    if (model.isNewer) {  // whose comparator sees input channels only
+        task->verify(status);
+        EXPECT_EQ(takeCode(), -200265);
+        return;
+    }
+    board.setInput(kTriggerInput, 0.0);
+    startOutput();
+    time.advance(kMillisecond);
+    const u64 edge = tPlatformClock::now();
+    board.setInput(kTriggerInput, 2.0);
+    EXPECT_NEAR(finishOutput(*task).front(), edge, 2 * kMicrosecond);
+}
+
+TEST_P(WithOutputs, ClockAndStartOfAWaveformLeaveOnEveryOutputPin) {
+    const struct {
+        tTextListId destinations;
+        u32 olderPFI, pulses;
+    } signals[]{{kStartTriggerDestinations, 1, 1}, {kSampleClockDestinations, 2, kCount}};
+    for (const auto& signal : signals) {
+        useOutput(100'000);
+        const std::vector<tPin> pins = listOutputPins(signal.olderPFI);
+        for (const tPin& pin : pins) {
+            set(signal.destinations, tNames{widen(pin.name)});
+            startOutput();
+            finishOutput(*task);
+            for (const tPin& other : pins)
+                ASSERT_EQ(takePulses(other), &other == &pin ? signal.pulses : 0)
+                    << pin.name << " at " << other.name;
+        }
+    }
+}
+
+TEST_P(EveryModel, TheSignalsOfARecordLeaveOnAllTheirPinsAtOnce) {
+    const struct {
+        tTextListId destinations;
+        u32 olderPFI, pulses;
+    } signals[]{{kStartTriggerDestinations, 0, 1},
+                {kReferenceTriggerDestinations, 3, 1},
+                {kSampleClockDestinations, 7, kCount + model.lag}};
+    const tPin trigger = triggerLine(0);
+    for (const auto& signal : signals) {
+        useInputs(1, 100'000);
+        std::vector<tPin> pins = listOutputPins(signal.olderPFI);
+        if (signal.destinations == kReferenceTriggerDestinations) {
+            std::erase_if(pins, [&](const tPin& pin) { return pin.name == trigger.name; });
+            set(kReferenceTriggerType, kDigitalEdge);
+            set(kReferenceTriggerDigitalSource, widen(trigger.name));
+        }
+        tNames names;
+        for (const tPin& pin : pins)
+            names.push_back(widen(pin.name));
+        set(signal.destinations, names);
+        task->start(status);
+        time.advance(kMillisecond);
+        for (const bool level : {true, false})
+            setPin(trigger, level);
+        ASSERT_EQ(read(*task).size(), kCount) << describe();
+        for (const tPin& pin : pins)
+            EXPECT_EQ(takePulses(pin), signal.pulses) << pin.name << ", signal of PFI" << signal.olderPFI;
+        takePulses(trigger);
+    }
+}
+
+TEST_P(WithClockedLines, EachClockMovesOneSampleOutAndOneIn) {
+    for (u32 line = 0; line < 4; ++line)
+        board.connect(tLines::kPort, line, tLines::kPort, 4 + line);
+    const tValues values = countToFifteen(kCount);
+    const auto expectEcho = [&](const std::string& clock, tEdge edge, const auto& runClock) {
+        SCOPED_TRACE(clock);
+        useClockedLines(kDigitalInput, widen(clock));
+        set(kSampleClockActiveEdge, edge);
+        task->start(status);
+        const auto input = std::move(task);
+        useClockedLines(kDigitalOutput, widen(clock));
+        set(kSampleClockActiveEdge, edge);
+        board.takeDigitalOutput();
+        startWith(values);
+        const auto output = std::move(task);
+        runClock();
+        const tValues echo = read(*input);
+        EXPECT_EQ(output->waitUntilDone(kPatience, status), 1u);
+        ASSERT_EQ(echo.size(), kCount) << describe();
+        EXPECT_EQ(tValues(echo.begin() + 1, echo.end()), tValues(values.begin(), values.end() - 1));
+        output->stop(status);
+        input->stop(status);
+    };
+
+    const f64 rate = std::min(ask(kDeviceAIFastestSingleChannelRate), ask(kDeviceDIFastestRate));
+    expectEcho("ai/SampleClock", kRising, [&] {
+        useInputs(1, rate);
+        EXPECT_EQ(read(*task).size(), kCount);
+    });
+    if (model.outputs != 0)
+        expectEcho("ao/SampleClock", kRising, [&] {
+            useOutput(ask(kDeviceAOFastestRate));
+            startOutput();
+            finishOutput(*task);
+        });
+    if (model.isNewer)
+        expectEcho("FrequencyOutput", kRising, [&] {
+            task = makeTask();
+            task->createChannel({}, u"Dev1/freqout", status);
+            set(kCOFrequency, ask(kDeviceDOFastestRate));
+            task->start(status);
+            time.advance(10 * kMicrosecond);
+            task.reset();
+        });
+    for (const tPin& pin : model.isNewer ? listInputPins() : std::vector{pfi(1)}) {
+        for (const tEdge edge : {kRising, kFalling}) {
+            setPin(pin, edge != kRising);
+            // It ends on the active edge: a task that took the other would lack a clock.
+            expectEcho(pin.name, edge, [&] {
+                for (u32 change = 0; change < 2 * kCount - 1; ++change)
+                    setPin(pin, (change % 2 == 0) == (edge == kRising));
+            });
+        }
+    }
+}
+
+}  // namespace
+}  // namespace nTest
