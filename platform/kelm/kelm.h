@@ -36,11 +36,11 @@ class IkelmObject {
 };
 using IkelmStorage = IkelmObject;
 
-// "Not found" becomes -50401; every other result is its own status code.
+// "Not found" becomes kStatusNotInStore; every other result is its own status code.
 i32 mapConfigStoreError(i32 result);
 
-// Holds one reference. On an empty handle an operation gives -50004; after an error it answers nothing, so
-// calls may be chained.
+// Holds one reference. On an empty handle an operation gives kStatusObjectMissing; after an error it answers
+// nothing, so calls may be chained.
 class IkelmObjectEZPtr {
   public:
     IkelmObjectEZPtr() = default;
@@ -142,7 +142,7 @@ struct tAccessoryRecord {
     u32 productID = 0, connector = 0, sensorSwitchedOff = 0;
 };
 
-// A GUID that any store has already, or a name that this one has, gives -50150.
+// A GUID that any store has already, or a name that this one has, gives kStatusInconsistent.
 void addDevice(const tDeviceRecord& record, nKvDiag100::tStatus2& status);
 void addAccessory(const tAccessoryRecord& record, nKvDiag100::tStatus2& status);
 // With its accessories, whatever the status holds.

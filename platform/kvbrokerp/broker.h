@@ -156,7 +156,7 @@ T* castTo(O* object) {
     return dynamic_cast<T*>(object);
 }
 
-// The object as a T; one that is none is deleted, with -89000.
+// The object as a T; one that is none is deleted, with kStatusWrongClass.
 template <class T>
 std::unique_ptr<T> takeAs(std::unique_ptr<tObject> object, i32* code) {
     std::unique_ptr<T> wanted(castTo<T>(object.get()));
@@ -234,7 +234,7 @@ class iObjectReader {
     virtual std::size_t getBytesLeft() const = 0;  // an upper bound for what can still follow
 };
 
-// The length of a list: one that the bytes left can't hold gives -50352 and 0.
+// The length of a list: one that the bytes left can't hold gives kStatusNoMemory and 0.
 u32 readCount(iObjectReader& reader, i32* code);
 
 // A value is one byte with its operation's number, then the value, little-endian; a text is its length and

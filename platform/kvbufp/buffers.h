@@ -41,7 +41,7 @@ class iBufferReadable {
     virtual u32 getTransferableBytes(nKvDiag100::tStatus2& status) = 0;  // waiting
     virtual void reportEnd(const nKvDiag100::tStatus2& finalStatus, nKvDiag100::tStatus2& status) = 0;
     // Offers the target up to so many bytes and answers how many it took; the rest stays. Fewer than asked
-    // for give warning 50400. Works before the run too, so that a FIFO can be filled for it.
+    // for give warning kWarningShortTransfer. Works before the run too, so that a FIFO can be filled for it.
     virtual u32 transfer(nKvSerial100::iWriteable<T>* target, u32 bytes, nKvDiag100::tStatus2& status) = 0;
 };
 

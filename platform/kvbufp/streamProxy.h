@@ -26,7 +26,7 @@ class tStreamDispatcherSettings : public tListedSettings<tStreamDispatcherSettin
     const char* getSupervisorClassName() const { return "nKvBufR100::tStreamDispatcherSupervisor"; }
 };
 
-// Offers the stream from linkResource to unlinkResource. A name that is taken gives -50103.
+// Offers the stream from linkResource to unlinkResource. A name that is taken gives kStatusHeldByOther.
 class tStreamDispatcherSupervisor final : public tBufferSupervisor<tStreamDispatcherSettings> {
   public:
     void link(nKvRt100::iPrimitiveSupervisorMap& map, nKvDiag100::tStatus2& status) override;
@@ -43,7 +43,7 @@ class tStreamDispatcherSupervisor final : public tBufferSupervisor<tStreamDispat
 class tStreamProxySupervisor final : public tBufferSupervisor<tStreamProxySettings>,
                                      public nKvStream100::iInputStreamPrimitiveSupervisor {
   public:
-    // -50004 while nothing is offered under the name.
+    // kStatusObjectMissing while nothing is offered under the name.
     nKvStream100::iInputStream* getInputStream(nKvDiag100::tStatus2& status) override;
 
   private:

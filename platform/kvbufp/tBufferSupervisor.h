@@ -63,7 +63,7 @@ class tBufferSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
     virtual void stop() {}
     virtual void uncommit() {}
 
-    // The supervisor of this id as a T; any other gives -89000.
+    // The supervisor of this id as a T; any other gives kStatusWrongClass.
     template <class T>
     static T* find(u32 primitiveID, nKvRt100::iPrimitiveSupervisorMap& map, nKvDiag100::tStatus2& status) {
         if (status.code < 0)

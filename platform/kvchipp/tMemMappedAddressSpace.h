@@ -12,7 +12,7 @@ using nKvDiag100::tOrigin;
 using nKvDiag100::tStatus2;
 
 // Where a register window lies. Bus and handle are null and 0 for a window that somebody else has mapped.
-// An access to a missing window does nothing, reads all ones and reports -50352.
+// An access to a missing window does nothing, reads all ones and reports kStatusWindowMapFailed.
 struct tMemMappedAddressSpace {
     iBus* bus = nullptr;
     u32 handle = 0;

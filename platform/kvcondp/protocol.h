@@ -79,7 +79,7 @@ class iSynchronousScanningMaster : public virtual nKvBroker100::tObject {
     virtual void initialize(const nKvBroker100::tGUID& device, tStatus2& status) = 0;
     virtual void setAdvanceOutputTerminalAttribute(i32 attributeID, tStatus2& status) = 0;
     virtual void setAdvancePulsePolarityAttribute(i32 attributeID, tStatus2& status) = 0;
-    // Modes 0 to 2; any other is -50150.
+    // Modes 0 to 2; any other is kStatusInconsistent.
     virtual void setCommunicationPins(u32 mode, std::u16string_view advance, std::u16string_view sync,
                                       std::u16string_view trackAndHold, tStatus2& status) = 0;
     // In the order of the task's channels, null for a channel without one.

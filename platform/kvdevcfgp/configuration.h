@@ -11,8 +11,8 @@
 
 // The hardware configuration: a view on the store of one host that names devices, lists their physical
 // channels and accessories, and says which experts a channel needs. For any thread; no lock is held while a
-// supplier or mapper runs. -50401: no such host, device or accessory; -200170: no such channel; -50004: the
-// configuration has been finalised.
+// supplier or mapper runs. kStatusNotInStore: no such host, device or accessory; kStatusNoSuchChannel: no
+// such channel; kStatusObjectMissing: the configuration has been finalised.
 namespace nKvDevCfg100 {
 
 class tDevCfgConfiguration;

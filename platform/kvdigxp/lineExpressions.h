@@ -17,7 +17,7 @@ class tLinePlaces {
     };
     const std::vector<tRun>& getRuns() const { return runs_; }
     u32 getLargestValue() const { return largest_; }
-    bool fitInto(u32 frameWidth, tStatus2& status) const;  // else -50150
+    bool fitInto(u32 frameWidth, tStatus2& status) const;  // else kStatusInconsistent
 
   private:
     std::vector<tRun> runs_;
@@ -34,7 +34,8 @@ class tLineInputExpression final : public nKvScale200::tInputBlockExpression {
     const tLinePlaces& places_;
 };
 
-// Leaves the other bits of a frame alone. Anything but a whole number that the lines can hold is -200077.
+// Leaves the other bits of a frame alone. Anything but a whole number that the lines can hold is
+// kStatusValueOutOfRange.
 class tLineOutputExpression final : public nKvScale200::tOutputBlockExpression {
   public:
     explicit tLineOutputExpression(const tLinePlaces& places) : places_(places) {}

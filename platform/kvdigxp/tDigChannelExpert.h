@@ -35,7 +35,7 @@ class tDigChannelExpert : public nKvExpert200::iChannelExpert,
                           public nKvScale200::iInputProviderExpert,
                           public nKvScale200::iOutputProviderExpert {
   public:
-    // Adds the lines to the tree; -200371 for one that the task uses already.
+    // Adds the lines to the tree; kStatusOutputUsedTwice for one that the task uses already.
     virtual void initialize(iTaskFacade* taskFacade, tDigDeviceCapabilities& capabilities,
                             tLineTree& lineTree, const tName& name,
                             const nKvExpert200::tPhysicalChannelConfiguration& physicalChannel,

@@ -14,7 +14,7 @@ class tDigDeviceCapabilities : public virtual nKvBroker100::tObject {
     virtual void initialize(IkelmObjectEZPtr device, tStatus2& status);
 
     const nKvBroker100::tGUID& getDeviceGUID() const { return guid_; }
-    // The lines of a port, of a range or of a line's name; -200170 for any other.
+    // The lines of a port, of a range or of a line's name; kStatusNoSuchChannel for any other.
     std::vector<tDigLine> expandPhysicalChannel(const tName& name, tStatus2& status);
 
   private:

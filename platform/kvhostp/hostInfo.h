@@ -12,7 +12,7 @@ struct tHostTimeAbsolute {
     std::array<u32, 4> words{};  // least significant first
 
     static tHostTimeAbsolute fromCount(i64 count, u32 unitCode, i32* code);
-    // Rounds to nearest, ties to even. What does not fit is clamped and gives -50175.
+    // Rounds to nearest, ties to even. What does not fit is clamped and gives kStatusValueExceeds32Bits.
     i64 toCount(u32 unitCode, i32* code) const;
     tHostTimeAbsolute getLater(const tHostTimeAbsolute& step, u32 steps) const;
 };

@@ -8,8 +8,9 @@
 
 #include "kvhostp/hostTypes.h"
 
-void* _memNewUsingCRT(std::size_t size, u32 flags, i32* code);  // aligned for every type; null with -50352
-void _memDelete(void* memory);                                  // accepts null
+void* _memNewUsingCRT(std::size_t size, u32 flags,
+                      i32* code);  // aligned for every type; null with kStatusNoMemory
+void _memDelete(void* memory);     // accepts null
 
 namespace nKvHostSim {
 
@@ -29,7 +30,7 @@ class tAllocationLimit {
 
 }  // namespace nKvHostSim
 
-// Runs `grow`, which makes a list or text larger, and turns a lack of memory into false and -50352.
+// Runs `grow`, which makes a list or text larger, and turns a lack of memory into false and kStatusNoMemory.
 template <class F>
 bool tryAllocate(i32* code, F&& grow) {
     if (hasFailed(code))
@@ -46,7 +47,7 @@ bool tryAllocate(i32* code, F&& grow) {
     return false;
 }
 
-// A new T, or null with -50352.
+// A new T, or null with kStatusNoMemory.
 template <class T, class... Arguments>
 std::unique_ptr<T> tryMake(i32* code, Arguments&&... arguments) {
     std::unique_ptr<T> object;

@@ -21,8 +21,9 @@ class iSync {
 
     virtual ~iSync() = default;
 
-    // Milliseconds; 0 looks without waiting. Answers 1 when taken or signalled, else 0 with -50550. At
-    // interrupt level it never waits: what is not free at once gives 0, with -50006 unless the time-out is 0.
+    // Milliseconds; 0 looks without waiting. Answers 1 when taken or signalled, else 0 with
+    // kStatusWaitTimedOut. At interrupt level it never waits: what is not free at once gives 0, with
+    // kStatusWrongMoment unless the time-out is 0.
     virtual u32 wait(u32 timeout, i32* code) = 0;
     virtual void signal(i32* code) = 0;  // gives a lock back, sets an event
     virtual void reset(i32* code) = 0;   // clears an event

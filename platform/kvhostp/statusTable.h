@@ -4,7 +4,9 @@
 // clang-format off
 
 // Arguments, objects and registers
+KV_STATUS(kStatusPoolWithoutPrimitive,                    -1, "The pool holds no primitive.")
 KV_STATUS(kStatusVersionRangeEmpty,                   -50000, "The range of versions is empty.")
+KV_STATUS(kStatusUnavailable,                         -50002, "Something that the operation needs is not there: a bus, a window, a client or a table.")
 KV_STATUS(kStatusWindowNotFound,                      -50002, "The device has no bus or no such register window.")
 KV_STATUS(kStatusRegisterIdOutOfRange,                -50003, "There is no such register or field.")
 KV_STATUS(kStatusNoSuchItem,                          -50003, "There is no such item, index or value.")

@@ -78,7 +78,7 @@ class tQRTCounter {
 class tQRTCounterResource final : public nKvRt100::iLeafResourcePool,
                                   public nKvRt120::iTypeSafeResource<tQRTCounter*> {
   public:
-    // The name selects the counter; another one gives -50150 and null.
+    // The name selects the counter; another one gives kStatusInconsistent and null.
     static std::unique_ptr<tQRTCounterResource> createQRTCounterResource(
         nKvQrt200::tMemMappedQRT& map, iQRTCounterDMATap& dmaTap, nKvQrt200::tInterruptDispatcher& dispatcher,
         std::string_view name, nKvDiag100::tStatus2& status);

@@ -14,7 +14,7 @@ class tQRTFrequencyOutput {
   public:
     explicit tQRTFrequencyOutput(nKvQrt200::tMemMappedQRT& map) : map_(map) {}
 
-    // In force from the next commit on; -50150 for a value that the chip does not have.
+    // In force from the next commit on; kStatusInconsistent for a value that the chip does not have.
     void setTimebaseSelect(u32 timebase, nKvDiag100::tStatus2& status);
     void setDivisor(u16 divisor, nKvDiag100::tStatus2& status);
 

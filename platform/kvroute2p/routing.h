@@ -83,16 +83,16 @@ struct tRoute {
     static auto listFields(auto& r) { return std::tie(r.source, r.destination, r.modifiers); }
 };
 
-// The routing of all devices of the process. -88708: no such device; -88721: it has no such terminal; -50103:
-// somebody else holds what is asked for.
+// The routing of all devices of the process. kStatusResourceGone: no such device; kStatusNoSuchTerminal: it
+// has no such terminal; kStatusHeldByOther: somebody else holds what is asked for.
 class tPoolOfRoutingPools {
   public:
-    // The node, now the pool's. Null with the node deleted after an error; -50150: the device is there
-    // already, or the node does not fit its topography.
+    // The node, now the pool's. Null with the node deleted after an error; kStatusInconsistent: the device is
+    // there already, or the node does not fit its topography.
     static tRoutingDeviceNode* addDevice(std::unique_ptr<tRoutingDeviceNode> node,
                                          const nKvBroker100::tGUID& device, nKvDiag100::tStatus2& status);
     // Gives the node back; null without an error for an unknown device. What was reserved is dead from then
-    // on: its commit gives -88708, its uncommit and release do nothing.
+    // on: its commit gives kStatusResourceGone, its uncommit and release do nothing.
     static std::unique_ptr<tRoutingDeviceNode> removeDevice(const nKvBroker100::tGUID& device,
                                                             nKvDiag100::tStatus2& status);
 
@@ -106,7 +106,7 @@ class tPoolOfRoutingPools {
     static void releaseTerminal(const nKvRt100::tGUIDIdentifier& device, std::u16string_view name,
                                 nKvDiag100::tStatus2& status);
 
-    // Whether the board has the paths, free or not (-88720).
+    // Whether the board has the paths, free or not (kStatusNoRoute).
     static void checkRoutes(const nKvBroker100::tGUID& device, const std::vector<tRoute>& routes,
                             nKvDiag100::tStatus2& status);
     // Takes all routes and terminals, or none and answers 0.

@@ -12,7 +12,7 @@ namespace nKvRoute220 {
 using tName = nKvTaskS100::tCaseInsensitiveWString;
 
 // "/Dev1/ai/StartTrigger", "Dev1/ai/StartTrigger" and, on Dev1, "ai/StartTrigger" are one terminal. No
-// topography is consulted. A name that begins with "/" and no known device gives -88721.
+// topography is consulted. A name that begins with "/" and no known device gives kStatusNoSuchTerminal.
 class iTerminalUtilities {
   public:
     virtual ~iTerminalUtilities() = default;

@@ -68,7 +68,7 @@ struct tPackedTable {
     std::vector<u32> words;
 };
 
-// -50150 when the data do not fit the sizes.
+// kStatusInconsistent when the data do not fit the sizes.
 tPackedTable packTopography(const nKvRoute210::tTopographyInformation& information, u32 vertexCount,
                             u32 expandedSize, nKvDiag100::tStatus2& status);
 tPackedTable packComponents(const std::vector<nKvRoute210::tComponentConfigurationNode>& nodes,
@@ -76,7 +76,8 @@ tPackedTable packComponents(const std::vector<nKvRoute210::tComponentConfigurati
 
 struct tDecompression;
 
-// A result lives until its cleanup, which accepts nulls. Damaged data give -50150, null and a null handle.
+// A result lives until its cleanup, which accepts nulls. Damaged data give kStatusInconsistent, null and a
+// null handle.
 class tDecompressor {
   public:
     static const nKvRoute210::tTopographyInformation* decompressTopography(

@@ -10,7 +10,7 @@ namespace nKvRt100 {
 
 // The memory in which a control carries its parameters. The typed operations work on a read position and a
 // write position that both start at 0: packed, little-endian, a text as a u32 count and its units. A value
-// that does not fit into the rest of the block moves nothing and gives the warning 88800.
+// that does not fit into the rest of the block moves nothing and gives the warning kWarningBlockTooShort.
 class iControlParameterBlock {
   public:
     virtual ~iControlParameterBlock() = default;

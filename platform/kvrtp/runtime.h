@@ -68,7 +68,7 @@ class iRuntime {
     virtual void synchronize(nKvDiag100::tStatus2& status) = 0;
     virtual u32 newPrimitiveID(nKvDiag100::tStatus2& status) = 0;
     virtual void removePrimitive(u32 primitiveID, nKvDiag100::tStatus2& status) = 0;
-    // Between the two the primitive is not taken down. Null: unknown id, or cancelled (-88709).
+    // Between the two the primitive is not taken down. Null: unknown id, or cancelled (kStatusCancelled).
     virtual nKvRt100::iPrimitiveSupervisor* beginStreamUse(u32 primitiveID, nKvDiag100::tStatus2& status) = 0;
     virtual void endStreamUse(u32 primitiveID, nKvDiag100::tStatus2& status) = 0;
     virtual tSoftwareActionStream& getSoftwareActionStream() = 0;

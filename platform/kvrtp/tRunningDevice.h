@@ -14,7 +14,7 @@ class tRunningDevice {
     explicit tRunningDevice(const tDeviceDrivers& drivers);
 
     static std::shared_ptr<tRunningDevice> find(const nKvBroker100::tGUID& deviceGUID,
-                                                nKvDiag100::tStatus2& status);  // -50004
+                                                nKvDiag100::tStatus2& status);  // kStatusObjectMissing
     static std::shared_ptr<tRunningDevice> withdraw(const nKvBroker100::tGUID& deviceGUID);
     static bool standsOnHost(const std::string& hostName);
 

@@ -57,7 +57,8 @@ class iCalibrationTemperature : public virtual nKvBroker100::tObject {
 
 namespace nKvCalMgr110 {
 
-// What an application tells about one point of an adjustment, by attribute id. A missing value gives -50150.
+// What an application tells about one point of an adjustment, by attribute id. A missing value gives
+// kStatusInconsistent.
 class tCalibrationContext {
   public:
     void setU32(i32 id, u32 value) { wholeNumbers_[id] = value; }

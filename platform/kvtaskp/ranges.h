@@ -28,8 +28,8 @@ struct tDiscreteRangeFlyweight {
     tRounding rounding = kRefuseOthers;
 };
 
-// Refuses with -200077, naming attribute, value and what is allowed. What is not a number is always refused;
-// a text takes the list's spelling.
+// Refuses with kStatusValueOutOfRange, naming attribute, value and what is allowed. What is not a number is
+// always refused; a text takes the list's spelling.
 template <class T>
 class iRange {
   public:

@@ -7,7 +7,7 @@
 
 // The way of a channel's values between the user's units and its place in a frame, which holds one sample of
 // every channel of a stream. A channel expert holds the steps by value and chains them; the links are
-// borrowed, and a missing one is -50004.
+// borrowed, and a missing one is kStatusObjectMissing.
 namespace nKvScale200 {
 
 // Little-endian; signed ones in two's complement.
@@ -54,7 +54,7 @@ class tOutputBlockExpression : public iOutputExpression {
     void evaluateBlock(f64* values, tFrames<u8> frames, nKvDiag100::tStatus2& status) const override = 0;
 };
 
-// Where a channel's sample stands. One that reaches beyond its frame is -50150.
+// Where a channel's sample stands. One that reaches beyond its frame is kStatusInconsistent.
 class tDataSpecification {
   public:
     u32 getStreamPrimitiveID() const { return streamPrimitiveID_; }
@@ -137,8 +137,8 @@ class tOutputLinearScaleExpression : public tOutputStepExpression {
     std::array<f64, 2> coefficients_{0, 1};
 };
 
-// Refuses a value outside the scaled limits, or one that is not a number, with -200077. One between them and
-// the coerced limits moves to the coerced end. Limits that were never set do not limit.
+// Refuses a value outside the scaled limits, or one that is not a number, with kStatusValueOutOfRange. One
+// between them and the coerced limits moves to the coerced end. Limits that were never set do not limit.
 class tOutputLimitVerifyingExpression : public tOutputStepExpression {
   public:
     tOutputLimitVerifyingExpression();

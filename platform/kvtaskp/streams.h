@@ -31,7 +31,7 @@ class iInputStream : public virtual nKvBroker100::tObject {
     // Answers the number read. Mask and listener may be null; the mask has one byte for each of a sample's.
     virtual u32 read(u32 samples, u32 timeout, void* buffer, const u8* mask, iTimingListener* listener,
                      nKvDiag100::tStatus2& status) = 0;
-    virtual u32 getAvailableSamples(nKvDiag100::tStatus2& status) = 0;  // unbuffered: -200455
+    virtual u32 getAvailableSamples(nKvDiag100::tStatus2& status) = 0;  // unbuffered: kStatusNotBuffered
 };
 
 class iOutputStream : public virtual nKvBroker100::tObject {
@@ -39,7 +39,7 @@ class iOutputStream : public virtual nKvBroker100::tObject {
     // Answers the number written. `reserved` is 0.
     virtual u32 write(u32 samples, u32 timeout, const void* buffer, u32 reserved,
                       nKvDiag100::tStatus2& status) = 0;
-    virtual u32 getAvailableSpace(nKvDiag100::tStatus2& status) = 0;  // unbuffered: -200454
+    virtual u32 getAvailableSpace(nKvDiag100::tStatus2& status) = 0;  // unbuffered: kStatusNoBufferSpace
 };
 
 class iInputStreamPrimitiveSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {

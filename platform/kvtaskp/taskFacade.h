@@ -22,7 +22,8 @@ class iTaskFacade : public virtual nKvBroker100::tObject {
                                       nKvDiag100::tStatus2& status) = 0;
     virtual void removePrimitiveSettings(u32 id, const nKvRt100::tEnvironmentID& environment,
                                          nKvDiag100::tStatus2& status) = 0;
-    // -50004 for an id that was never added. `linksChanged`: the supervisor must be linked anew.
+    // kStatusObjectMissing for an id that was never added. `linksChanged`: the supervisor must be linked
+    // anew.
     virtual void updatePrimitiveSettings(const nKvRt100::iPrimitiveSettings& block,
                                          const nKvRt100::tEnvironmentID& environment, u32 linksChanged,
                                          nKvDiag100::tStatus2& status) = 0;

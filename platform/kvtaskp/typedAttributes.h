@@ -49,7 +49,7 @@ class tAttributeBase : public iAttribute {
     explicit tAttributeBase(i32 id) : id_(id) {}
 
     bool isChangeAccepted(nKvDiag100::tStatus2& status) const;
-    // The task runs, and no strategy can bring a value to it: -200557.
+    // The task runs, and no strategy can bring a value to it: kStatusNotWhileRunning.
     bool refusesChange(nKvDiag100::tStatus2& status) const;
 
     i32 id_;
@@ -152,7 +152,7 @@ tAttribute<T>* castToAttribute(iAttribute* attribute) {
     return nKvBroker100::castTo<tAttribute<T>>(attribute);
 }
 
-// The same, with -89000 whenever the answer is null.
+// The same, with kStatusWrongClass whenever the answer is null.
 template <class T>
 tAttribute<T>* castToAttribute(iAttribute* attribute, nKvDiag100::tStatus2& status);
 

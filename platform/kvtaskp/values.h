@@ -18,7 +18,7 @@ class iValue {
     virtual void assign(const iValue& source, nKvDiag100::tStatus2& status) = 0;
 };
 
-// T is one of the types of a tAnyValue. A source that holds another type gives -89000.
+// T is one of the types of a tAnyValue. A source that holds another type gives kStatusWrongClass.
 template <class T>
 class tValue : public iValue {
   public:
@@ -56,8 +56,8 @@ extern template class tValue<std::vector<nKvTaskS100::tCaseInsensitiveWString>>;
 
 namespace nKvDevCaps100 {
 
-// An empty channel name asks about the device. What the device does not support gives -200197 and leaves the
-// value as it was.
+// An empty channel name asks about the device. What the device does not support gives
+// kStatusAttributeNotSupported and leaves the value as it was.
 class iDeviceAttributes : public virtual nKvBroker100::tObject {
   public:
     virtual void getDeviceAttribute(const nKvTaskA100::tAttributeID& id,

@@ -14,7 +14,8 @@ class tDataPath {
 
     explicit tDataPath(tDirection direction) : direction_(direction) {}
 
-    // Asks the experts, once after each compile. -50256 unless they have exactly one stream of the direction.
+    // Asks the experts, once after each compile. kStatusNotSupported unless they have exactly one stream of
+    // the direction.
     void prepare(const tTaskExperts& experts, nKvDiag100::tStatus2& status);
     void forget() { isPrepared_ = false; }
     u32 getPrimitiveID() const { return primitiveID_; }

@@ -47,7 +47,8 @@ class tTask final : public iTaskFacade,
 
     // Without a channel name an id means the attribute of a device or of its timing, else that of every
     // channel. A value is checked against its range at once and against the others at the next verify. A
-    // running task takes only what it can bring to the hardware, and refuses the rest with -200557.
+    // running task takes only what it can bring to the hardware, and refuses the rest with
+    // kStatusNotWhileRunning.
     template <class T, class Value>
     requires kIsValueFor<T, Value>
     void setAttribute(tAttributeId<T> id, const Value& value, const tName& channelName, tStatus2& status) {
@@ -99,7 +100,7 @@ class tTask final : public iTaskFacade,
     void stop(tStatus2& status);
     void uncommit(tStatus2& status);
     void unreserve(tStatus2& status);
-    // Ends the run and, with -88709, whatever waits for it. The task stays reserved.
+    // Ends the run and, with kStatusCancelled, whatever waits for it. The task stays reserved.
     void abort(tStatus2& status);
 
     // For each sample one value of every channel, in their order of creation; the raw forms move the stream's

@@ -202,7 +202,7 @@ void tTask::endRun(i32 code) {
 // ---- Samples
 
 // While the stream is in use, nothing is taken down and so nothing compiled anew. A task that counts as
-// running is not started again: after the removal of its device it answers -88709.
+// running is not started again: after the removal of its device it answers kStatusCancelled.
 template <class Supervisor, class Move>
 u32 tTask::useStream(tDataPath& path, tState level, tStatus2& status, Move move) {
     nKvRt100::iPrimitiveSupervisor* supervisor = nullptr;

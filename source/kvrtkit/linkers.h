@@ -20,7 +20,7 @@ class iLinker {
     virtual void unlink(nKvDiag100::tStatus2& status) = 0;
 };
 
-// The supervisor of this id as a T; any other gives -89000.
+// The supervisor of this id as a T; any other gives kStatusWrongClass.
 template <class T>
 T* findSupervisor(nKvRt100::iPrimitiveSupervisorMap& map, u32 primitiveID, nKvDiag100::tStatus2& status) {
     if (status.code < 0)

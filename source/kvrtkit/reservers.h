@@ -32,7 +32,7 @@ Primitive* reserveTyped(const nKvRt100::iResourceIdentifier& identifier, nKvRt10
     if (typed == nullptr)
         setCode(&status.code, kStatusWrongClass);
     else
-        raise(status, -1, {"tSingularReserver", 94});
+        raise(status, kStatusPoolWithoutPrimitive, {"tSingularReserver", 94});
     nSylRLP100::runDropped([&](auto& own) { root.releaseResource(identifier, runtime, own); });
     return nullptr;
 }

@@ -25,7 +25,8 @@ class tIniFile {
     bool open(const char* path, nKvDiag100::tStatus2& status);
     bool sectionExists(std::string_view section) const;
     bool itemExists(std::string_view section, std::string_view key) const;
-    // An unsigned decimal number. -50003: there is none; -50175: something else.
+    // An unsigned decimal number. kStatusNoSuchItem: there is none; kStatusValueExceeds32Bits: something
+    // else.
     bool getValue(std::string_view section, std::string_view key, u32& value,
                   nKvDiag100::tStatus2& status) const;
     // Empty when there is none. Lives as long as the file stays as it is.

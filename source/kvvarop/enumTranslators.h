@@ -22,7 +22,7 @@ struct tTranslator {
     std::array<tException, 10> exceptions{};
     u32 errorResult = 0;
 
-    // A value that is no choice gives -50150.
+    // A value that is no choice gives kStatusInconsistent.
     constexpr u32 operator()(u32 value, nKvDiag100::tStatus2& status,
                              std::source_location place = std::source_location::current()) const {
         if (value >= 32 || (accepted >> value & 1) == 0) {

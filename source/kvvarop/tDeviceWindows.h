@@ -10,8 +10,8 @@
 namespace nSylP100 {
 
 // What the device objects of both generations build first: the device's bus, the window over the board's
-// registers, and a register map for each channel of the DMA chip. Without the window it reports -50352 and
-// keeps nothing.
+// registers, and a register map for each channel of the DMA chip. Without the window it reports
+// kStatusWindowMapFailed and keeps nothing.
 class tDeviceWindows {
   public:
     tDeviceWindows(iDevice& node, const nSylRLP100::tBusRecord& record, nKvDiag100::tStatus2& status);

@@ -17,10 +17,10 @@ using nKvDiag100::tOrigin;
 using nKvDiag100::tStatus2;
 using nKvDiag100::undoOnError;
 
-// The low word; a value that needs more gives -50175.
+// The low word; a value that needs more gives kStatusValueExceeds32Bits.
 u32 narrowU64ToU32(u64 value, i32* code);
 
-// Truncates towards the coarser unit. A unit outside the platform's seven gives -50150 and 0.
+// Truncates towards the coarser unit. A unit outside the platform's seven gives kStatusInconsistent and 0.
 u64 convertTimeUnits(u64 value, u32 fromUnit, u32 toUnit, i32* code);
 
 }  // namespace nSylRLP100

@@ -15,7 +15,7 @@ class f64k {
 
     bool isSet() const { return value_.has_value(); }
     void set(f64 value) { value_ = value; }
-    f64 get(nKvDiag100::tStatus2& status) const;  // unknown: -213706 and 0.0
+    f64 get(nKvDiag100::tStatus2& status) const;  // unknown: kStatusValueNotSet and 0.0
     f64 getOr(f64 otherwise) const { return value_.value_or(otherwise); }
 
   private:

@@ -17,7 +17,8 @@ class tVaroAttributeMap : public iAttributeProvider {
     void initialize(iTaskFacade* owner, const iAttributeHash& hash, tStatus2& status);
     void reset(tStatus2& status);  // as after initialize
 
-    // Gives the attribute its owner. -50150 for an id that the hash lacks or that is registered already.
+    // Gives the attribute its owner. kStatusInconsistent for an id that the hash lacks or that is registered
+    // already.
     void registerAttribute(tAttributeBase& attribute, tStatus2& status);
     void registerAttributes(std::initializer_list<tAttributeBase*> attributes, tStatus2& status);
 

@@ -60,7 +60,7 @@ class tBlockingWaiter final : public iWaiter, private tBaseAITimingControllerPri
     tSyncPointer scanEnd_;
 };
 
-// -50150 for a mode that does not exist.
+// kStatusInconsistent for a mode that does not exist.
 std::unique_ptr<iWaiter> createWaiter(tWaiterMode mode, const nKvBroker100::tGUID& device,
                                       tBaseAITimingControllerPrimitive& engine, const tDeadline& deadline,
                                       nKvDiag100::tStatus2& status);

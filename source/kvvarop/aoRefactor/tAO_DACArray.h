@@ -6,7 +6,8 @@
 
 namespace nSylP100 {
 
-// The DACs of a task in the order of its channels, as one. Without any, each operation gives -50004.
+// The DACs of a task in the order of its channels, as one. Without any, each operation gives
+// kStatusObjectMissing.
 class tAO_DACArray {
   public:
     std::vector<iAO_DAC*> dacs;

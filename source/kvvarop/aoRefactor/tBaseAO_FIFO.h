@@ -13,7 +13,7 @@ class iAO_DACWriteSignal {
   public:
     virtual ~iAO_DACWriteSignal() = default;
     virtual void fetchWithoutUpdate(nKvDiag100::tStatus2& status) = 0;
-    virtual void awaitDACWrites(nKvDiag100::tStatus2& status) = 0;  // -200474 when they do not end
+    virtual void awaitDACWrites(nKvDiag100::tStatus2& status) = 0;  // kStatusTimeout when they do not end
 };
 
 // What the output FIFOs of all boards have in common: their interrupts, their DMA channel, and the steps

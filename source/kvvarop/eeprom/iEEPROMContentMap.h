@@ -25,8 +25,8 @@ struct tEEPROMHeader {
     tEEPROMPlace layoutBlock, headerWords;  // newer boards
 };
 
-// Turns the name of an item into its place; never touches the chip. What a map does not know gives -50003 and
-// an empty place. Channel numbers are not checked: the chip refuses a place outside it.
+// Turns the name of an item into its place; never touches the chip. What a map does not know gives
+// kStatusNoSuchItem and an empty place. Channel numbers are not checked: the chip refuses a place outside it.
 class iEEPROMContentMap {
   protected:
     using tStatus2 = nKvDiag100::tStatus2;
@@ -59,7 +59,7 @@ class iEEPROMContentMap {
     static tEEPROMPlace refuse(tStatus2& status);
     // A channel number from outside may lead anywhere: an address never wraps round into the chip.
     static tEEPROMPlace place(i64 address, u32 size, const tStatus2& status);
-    // The index of the first equal range; their count, with -50003, when there is none.
+    // The index of the first equal range; their count, with kStatusNoSuchItem, when there is none.
     static u32 findRange(const nSylRLP100::tScaledRange& range,
                          std::span<const nSylRLP100::tScaledRange> ranges, tStatus2& status);
     static u32 findKind(u32 kind, std::span<const tCalibrationKind> kinds, tStatus2& status);

@@ -10,14 +10,15 @@ namespace nSylP100 {
 enum class tEEPROMPath { kDirect, kCached };
 
 // The EEPROM as the rest of the driver sees it: a content map bound to a chip. Values are in host byte order;
-// one whose size is not that of its item gives -50005. Every operation is whole to other threads, because
-// tasks load their trims while a client holds the EEPROM.
+// one whose size is not that of its item gives kStatusFieldValueTooWide. Every operation is whole to other
+// threads, because tasks load their trims while a client holds the EEPROM.
 class tEEPROM {
     using tStatus2 = nKvDiag100::tStatus2;
 
   public:
-    // Makes the driver itself the only user for a scope: -50103 while a client holds the EEPROM, and a client
-    // that comes meanwhile waits. At its end the chip is closed, and what was not committed is dropped.
+    // Makes the driver itself the only user for a scope: kStatusHeldByOther while a client holds the EEPROM,
+    // and a client that comes meanwhile waits. At its end the chip is closed, and what was not committed is
+    // dropped.
     class tSoleUse {
       public:
         tSoleUse(tEEPROM& eeprom, tStatus2& status);

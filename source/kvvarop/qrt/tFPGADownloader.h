@@ -76,7 +76,7 @@ class tSylvarPellumDownloader final : public tFPGADownloader {
 };
 
 // The bytes of memory behind a FIFO of the second FPGA: as its memory-detect image has measured them, or as a
-// board without such an image reports them. -200152 for a size that no memory has.
+// board without such an image reports them. kStatusBoardMemoryFault for a size that no memory has.
 u32 detectFPGAMemory(u32 deviceID, const nSylRLP100::tFPGAWindow& window, nKvDiag100::tStatus2& status);
 u32 awaitReportedMemory(u32 deviceID, nKvDiag100::tStatus2& status);
 

@@ -17,7 +17,8 @@ class tTarselLineFilterPrimitive {
     tTarselLineFilterPrimitive(nSylRLP100::nTarsel::tTarsel& map, const nSylRLP100::tLineFilterRecord& record)
         : map_(map), fitted_{record.pfiLineCount, record.triggerLineCount} {}
 
-    // A line that the board cannot filter or an unknown filter gives -50150; other groups are ignored.
+    // A line that the board cannot filter or an unknown filter gives kStatusInconsistent; other groups are
+    // ignored.
     void checkLineFilter(u32 line, u32 filter, u32 group, nKvDiag100::tStatus2& status);
     // Checks, and only stores.
     void setLineFilter(u32 line, u32 filter, u32 group, nKvDiag100::tStatus2& status);

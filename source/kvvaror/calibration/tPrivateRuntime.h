@@ -29,7 +29,7 @@ class tPrivateRuntime {
     void commit(u32 primitiveID, tStatus2& status);
     void release(tStatus2& status);
 
-    // Without a runtime these give -50004.
+    // Without a runtime these give kStatusObjectMissing.
     void update(const nKvRt100::iPrimitiveSettings& settings, tStatus2& status, tSide side = kBoardSide);
     void control(u32 primitiveID, u32 code, nKvRt100::iControlParameterBlock* in,
                  nKvRt100::iControlParameterBlock* out, tStatus2& status);

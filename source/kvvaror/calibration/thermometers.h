@@ -4,7 +4,7 @@
 #include "kvvaror/calibration/calibrationBasics.h"
 
 // How warm a board is, in degrees Celsius, from any host. That of a simulated device is 0; a source that was
-// made by its class name has no board and gives -50004.
+// made by its class name has no board and gives kStatusObjectMissing.
 namespace nSylR100 {
 
 class iAIRuntimeManager;
@@ -51,7 +51,8 @@ class iCalibrationTemperatureDataScalar {
     virtual f64 scale(f64 raw, nKvDiag100::tStatus2& status) = 0;
 };
 
-// An analog sensor, read through input 0: beside an input task -50103, on a board without it -200338.
+// An analog sensor, read through input 0: beside an input task kStatusHeldByOther, on a board without it
+// kStatusNoTemperatureSensor.
 class tLM50CalibrationTemperature final : public virtual nKvCalMgr100::iCalibrationTemperature {
   public:
     static constexpr u32 kSamples = 1000;

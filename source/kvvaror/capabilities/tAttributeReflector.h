@@ -13,7 +13,8 @@ namespace nSylR100 {
 // touches the board, and after initialize any number of threads may ask. Before, nothing is supported.
 class tAttributeReflector final : public virtual nKvDevCaps100::iDeviceAttributes {
   public:
-    // Where the host's configuration does not open, queries about ports give -50004; the others work.
+    // Where the host's configuration does not open, queries about ports give kStatusObjectMissing; the others
+    // work.
     void initialize(std::string_view hostName, const nKvBroker100::tGUID& device,
                     const nSylRLP100::tBoardDescriptor* board, nKvDiag100::tStatus2& status);
     void getDeviceAttribute(const nKvTaskA100::tAttributeID& id,

@@ -204,7 +204,7 @@ std::optional<tReals> tCapabilityQuery::listInputRanges(i32 usage, i16 unit) con
     if (!hasUsage(&tCatalogue::aiChannels, {kAnalogInput, usage}))
         return {};
     if (findRangeTable() == nullptr) {
-        raise(status, kStatusWindowNotFound);
+        raise(status, kStatusUnavailable);
         return {};
     }
     tRanges ranges;

@@ -6,7 +6,8 @@
 namespace nSylR100 {
 
 // What the power-up library wants to know of a board beyond its ports. No board has an expiration timer: what
-// is asked about one gives -50256, with a value all the same. The second base is never initialised.
+// is asked about one gives kStatusNotSupported, with a value all the same. The second base is never
+// initialised.
 class tPwrupXDeviceCapabilities final : public nKvPwrupX000::tBaseDeviceCapabilities,
                                         public nKvDigX100::tDigDeviceCapabilities {
     using tStatus2 = nKvDiag100::tStatus2;

@@ -30,7 +30,7 @@ void switchChild(const tGUID& child, void (tAdapter::*operation)(tStatus2&), tSt
     if (adapter != nullptr && search.code >= 0)
         (adapter->*operation)(status);
     else
-        raise(status, kStatusWindowNotFound);
+        raise(status, kStatusUnavailable);
     if (client != nullptr)
         nKvRt120::tDriverBroker::destroyDriverClient(std::move(client), status);
 }

@@ -20,7 +20,7 @@ class tBaseDriverClient : public nKvRt120::iDriverClient,
 
   public:
     void initialize(nKvRt120::iDriverClientContext& context, tStatus2& status) override;
-    // Whether the board's EEPROM answers, and is that of this model: else -200020.
+    // Whether the board's EEPROM answers, and is that of this model: else kStatusWrongIdentification.
     void verifyDevice(tStatus2& status) final;
     void reset(tStatus2& status) final;
     nKvBroker100::tObject* queryInterface(const nKvBroker100::tClass& interfaceClass,
@@ -39,7 +39,7 @@ class tBaseDriverClient : public nKvRt120::iDriverClient,
 
     // Of a real board, from its chip.
     virtual bool isIdentified(tStatus2& status) = 0;
-    // Before initialize -50004.
+    // Before initialize kStatusObjectMissing.
     void tellDriver(tDriverControl code, tStatus2& status);
 
     std::unique_ptr<nKvRt120::tDriverProxy> proxy_;

@@ -7,7 +7,7 @@
 namespace nSylR100 {
 
 // The client of a newer board. To verify one takes the whole device and its children: beside a task on any of
-// them it gives -50103.
+// them it gives kStatusHeldByOther.
 class tTarselSylvarDriverClient final : public tBaseDriverClient,
                                         public nKvExpert200::iDigitalPowerupStatesAccessor {
   public:

@@ -9,7 +9,7 @@
 namespace nSylR100 {
 
 // Keeps the power-up states in the EEPROM of a newer board. While a client holds the EEPROM, reads and writes
-// give -50103.
+// give kStatusHeldByOther.
 class tTarselProgPowerupPrim final : public nKvPwrupR000::iProgPowerupPrim {
   public:
     static constexpr u32 kEntryCount = 3;

@@ -3,7 +3,7 @@
 #include "kvvaror/eeprom/tVaroEEPROMRuntimeManager.h"
 
 // Experts never ask a board for its constants: these copy them from its EEPROM into the configuration store.
-// A store that has no place for them gives -50303; after any error it keeps what it had.
+// A store that has no place for them gives kStatusNoStoredCalibration; after any error it keeps what it had.
 namespace nSylR100 {
 
 // Newer boards, at their start and after a calibration: the layout descriptor, then the self-calibration area

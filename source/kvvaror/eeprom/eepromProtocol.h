@@ -42,7 +42,7 @@ struct tEEPROMControl {
     tData data;
     void (*run)(const tCall& call, nKvDiag100::tStatus2& status);
 
-    static const tEEPROMControl* find(u32 code, nKvDiag100::tStatus2& status);  // null: -50150
+    static const tEEPROMControl* find(u32 code, nKvDiag100::tStatus2& status);  // null: kStatusInconsistent
 
     bool takesBlock() const { return fields != kNoFields; }
     bool answersBlock() const { return data != kNoData && data != kValueIn; }
@@ -53,8 +53,8 @@ struct tEEPROMControl {
     void writeRequest(const tEEPROMRequest& request, nKvRt100::iControlParameterBlock& in,
                       nKvDiag100::tStatus2& status) const;
 
-    // The supervisor's side. Trusts nothing in the blocks: one that is missing gives -50004, one that is too
-    // short for what it claims -50150, before anything reaches the EEPROM.
+    // The supervisor's side. Trusts nothing in the blocks: one that is missing gives kStatusObjectMissing,
+    // one that is too short for what it claims kStatusInconsistent, before anything reaches the EEPROM.
     void serve(nSylP100::tEEPROM& eeprom, nKvRt100::iControlParameterBlock* in,
                nKvRt100::iControlParameterBlock* out, nKvDiag100::tStatus2& status) const;
 };

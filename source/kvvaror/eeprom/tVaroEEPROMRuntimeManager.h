@@ -10,7 +10,7 @@
 namespace nSylR100 {
 
 // The client's end of the EEPROM protocol, for one device on any host. While it is not reserved its
-// operations give -50004. A buffer is written only by a read that succeeds.
+// operations give kStatusObjectMissing. A buffer is written only by a read that succeeds.
 class tVaroEEPROMRuntimeManager final : public nKvCalMgr110::iCalibrationStorage {
     using tStatus2 = nKvDiag100::tStatus2;
     using tPath = nSylP100::tEEPROMPath;

@@ -565,7 +565,7 @@ struct tBoardDescriptor {
 
 inline constexpr u32 kBoardDescriptorCount = 18;
 
-// Null with -223747 when no model has the product ID.
+// Null with kStatusProductNotSupported when no model has the product ID.
 const tBoardDescriptor* findBoardDescriptor(u32 productID, nKvDiag100::tStatus2& status);
 // Null with an unchanged status when the device tree does not know the device.
 const tBoardDescriptor* findBoardDescriptorForDevice(u32 deviceTreeID, nKvDiag100::tStatus2& status);

@@ -5,8 +5,8 @@
 // Look-ups in the records of a board. Ranges are compared by value.
 namespace nSylRLP100 {
 
-// What the front end is told to see this range: -50150 for one that it lacks, -223749 for none; the codes are
-// left alone then.
+// What the front end is told to see this range: kStatusInconsistent for one that it lacks,
+// kStatusRangeMissing for none; the codes are left alone then.
 void findRangeCodes(const tAIFrontEndCaps& frontEnd, const tScaledRange* range, u16& gainCode, u16& auxCode,
                     nKvDiag100::tStatus2& status);
 
@@ -23,7 +23,7 @@ const tPhysicalChannelEntry* findPhysicalChannelRecord(const tPhysicalChannelDes
 const tPinRecord* findPinRecord(std::span<const tPinRecord> pins, i32 terminal);
 
 // The coefficients accepted for an input range, for an output mode. Null without an error when there are
-// none; a board without calibration ranges gives -50004.
+// none; a board without calibration ranges gives kStatusObjectMissing.
 const tCalRanges::tRangeEntry* findCalRangeEntry(const tCalRanges* ranges, const tScaledRange* range,
                                                  nKvDiag100::tStatus2& status);
 const tCalRanges::tModeEntry* findCalRangeEntryById(const tCalRanges* ranges, i32 id,

@@ -7,8 +7,8 @@ class tStatus2;
 }
 
 // Board records name terminal configurations, usages and bridges by small indices; the framework has codes of
-// its own for them. What a table lacks gives -223744 and the index one past its end or 0. An error status
-// gives the same answers.
+// its own for them. What a table lacks gives kStatusUnknownIndex and the index one past its end or 0. An
+// error status gives the same answers.
 namespace nSylRLP100 {
 
 inline constexpr u32 kNoBridgeIndex = 4;

@@ -24,7 +24,7 @@ inline constexpr u32 kCounterDeviceCount = 13;
 
 std::span<const tCounterDeviceDescriptor, kCounterDeviceCount> getCounterDeviceDescriptors();
 
-// Null with -223747 when the product has no such counters.
+// Null with kStatusProductNotSupported when the product has no such counters.
 const tCounterDeviceDescriptor* findCounterDeviceDescriptor(u32 productID, nKvDiag100::tStatus2& status);
 
 }  // namespace nSylRLP100

@@ -23,7 +23,7 @@ class tAIFrontEndIntervalConstraintAlgorithm {
     void setKeys(const tPhysicalChannelEntry& channel, const nKvDiag100::tStatus2& status);
 
     // Constraints act in the order of their table and never bring a range back. One of an unknown kind ends
-    // the narrowing with -50150.
+    // the narrowing with kStatusInconsistent.
     void compute(nKvDiag100::tStatus2& status);
     const std::vector<const tScaledRange*>& getAllowedRanges() const { return allowedRanges_; }
 

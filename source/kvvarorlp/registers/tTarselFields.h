@@ -11,11 +11,8 @@ using tField = tRegisterField<tRegisterID>;
 
 // Values of kJointStrobe. A configuration is framed by its begin and end.
 constexpr u32 kResetAI              = 0x001;
-constexpr u32 kResetAO              = 0x002;
 constexpr u32 kBeginAIConfiguration = 0x010;
 constexpr u32 kEndAIConfiguration   = 0x100;
-constexpr u32 kBeginAOConfiguration = 0x020;
-constexpr u32 kEndAOConfiguration   = 0x200;
 
 // ---- Analog-input timing. Sources are named as in the settings; the block itself takes the start trigger as the
 // ---- start of a scan, the sample clock as the start of a record and the stop source as its reference trigger.

@@ -5,7 +5,7 @@
 namespace nKvVct100 {
 
 // Finds the register field of either counter for a generic field index. An index that this pair does not have
-// gives -50003.
+// gives kStatusRegisterIdOutOfRange.
 class tVCTCtrHelper final : public iVCTCtrRegisters {
   public:
     static constexpr u32 kFieldCount = 81;

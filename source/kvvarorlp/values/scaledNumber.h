@@ -27,8 +27,9 @@ struct tScaledRange {
     tScaledNumber minimum, maximum;
     static auto listFields(auto& r) { return nKvBroker100::fields(r.minimum, r.maximum); }
 
-    f64 width(nKvDiag100::tStatus2& status) const;  // a maximum below the minimum gives -50150 and 0
-    bool contains(f64 value) const;                 // forgives 1e-7
+    f64 width(
+        nKvDiag100::tStatus2& status) const;  // a maximum below the minimum gives kStatusInconsistent and 0
+    bool contains(f64 value) const;           // forgives 1e-7
 };
 
 // A value and what it is for.
@@ -54,7 +55,7 @@ inline constexpr tScaledRange k500mV{{-500, -3}, {500, -3}};
 inline constexpr tScaledRange k200mV{{-200, -3}, {200, -3}};
 
 // By value: -500 x 10^-3 V equals -0.5 V, whatever the powers. Numbers of different units are unequal; two
-// that cannot be brought to one power of ten are, too, and give -50150.
+// that cannot be brought to one power of ten are, too, and give kStatusInconsistent.
 bool equalScaledNumber(const tScaledNumber& a, const tScaledNumber& b, nKvDiag100::tStatus2& status);
 bool equalRange(const tScaledRange& a, const tScaledRange& b, nKvDiag100::tStatus2& status);
 // False when either is null.
@@ -67,7 +68,7 @@ struct tRangeProbe {
     i16 unit = kVolts;
 
     // How much of the range the values fill; 0 when they leave it or have another unit. A high below the low
-    // gives -50150.
+    // gives kStatusInconsistent.
     f64 spanFraction(const tScaledRange& range, nKvDiag100::tStatus2& status) const;
 
     // Strict orders to sort by: the widest range first, and behind it what fits tighter. The second puts

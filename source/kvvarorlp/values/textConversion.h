@@ -7,8 +7,9 @@
 #include "kvdiagp/status.h"
 
 // Narrow text to UTF-16 and back. Languages: 0 the system's own, 1 to 3 Western European, 4 Japanese, 5
-// Korean, 6 simplified Chinese. -52005: longer than 2^31; -52019: the target is too small and holds what
-// fitted; -200811 and -200810: no conversion for this language; -50352: no memory.
+// Korean, 6 simplified Chinese. kStatusTextTooLong: longer than 2^31; kStatusTargetTooSmall: the target is
+// too small and holds what fitted; kStatusTextNotWide and kStatusTextNotNarrow: no conversion for this
+// language; kStatusNoMemory: no memory.
 namespace nSylRLP100 {
 
 std::u16string bytesToWideString(std::string_view text, nKvDiag100::tStatus2& status);  // byte by byte

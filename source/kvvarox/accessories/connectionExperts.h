@@ -31,7 +31,7 @@ class tConnectionChannelExpert final : public tChannelExpert {
     tAttributeList attributes_{{}, {&positive_, &negative_, &connector_, &accessory_}};
 };
 
-// Its device is the accessory. The parent must be an iCapsProvider: -50004.
+// Its device is the accessory. The parent must be an iCapsProvider: kStatusObjectMissing.
 class tConnectionExpert final : public tChainedDeviceExpert {
   public:
     using tChainedDeviceExpert::queryDeviceAttributePtr;

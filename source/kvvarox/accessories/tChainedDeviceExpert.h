@@ -12,7 +12,7 @@ class tChainedDeviceExpert : public nKvExpert200::iDeviceExpert {
     void setParentExpert(iDeviceExpert* parent, tStatus2& status) final;
     void addChildExpert(iDeviceExpert*, tStatus2&) final {}  // the task drives the children itself
 
-    // -50004 without a parent. After a failure the parent has no such channel either.
+    // kStatusObjectMissing without a parent. After a failure the parent has no such channel either.
     iChannelExpert* createChannel(const tName& name,
                                   const nKvExpert200::tPhysicalChannelConfigurationItr& physicalChannel,
                                   tStatus2& status) final;

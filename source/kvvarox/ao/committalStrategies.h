@@ -42,6 +42,6 @@ class tGroundDACReferenceCommittalStrategy final : public nKvExpert200::iAttribu
     std::optional<u32> lastApplied_;
 };
 
-void refuseGroundReference(tStatus2& status);  // -200669
+void refuseGroundReference(tStatus2& status);  // kStatusGroundReferenceNotAllowed
 
 }  // namespace nSylX100

@@ -38,7 +38,7 @@ class tAORefactorChannelExpert final : public tScalingChannelExpert,
     // ---- A compile, in this order
 
     void verifyChannel(tStatus2& status);
-    // -200106 for the first value that differs from those of the channels before it.
+    // kStatusChannelsDisagree for the first value that differs from those of the channels before it.
     void joinSharedValues(tAOSharedValues& shared, tStatus2& status) const;
     void attachGroundSwitch(nKvExpert200::iAttributeCommittalStrategy& strategy, tStatus2& status);
     nSylR100::tAO_DACChannel getDACChannelRecord(i32 updateMode) const;

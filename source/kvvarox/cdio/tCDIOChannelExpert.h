@@ -39,7 +39,7 @@ class tCDIOChannelExpert : public tDigChannelExpert {
         {&input_.mechanism, &input_.condition, &output_.mechanism, &output_.condition, &onboardOnly_}};
 };
 
-// The channels share one stream, so they must agree on its transfer: -200106.
+// The channels share one stream, so they must agree on its transfer: kStatusChannelsDisagree.
 class tCDIOChannelGroup : public nKvDigX100::tChannelGroup {
   public:
     void compile(tStatus2& status) override;

@@ -7,7 +7,7 @@
 namespace nSylX100 {
 
 // Tells the hardware configuration the physical channels of a board: inputs, outputs, ports and lines,
-// counters. -223747 for a product that has no descriptor.
+// counters. kStatusProductNotSupported for a product that has no descriptor.
 class tPhysicalChannelSupplier : public nKvDevCfg100::iPhysicalChannelSupplier {
   public:
     void supplyPhysicalChannels(const tGUID& device, nKvDevCfg100::tPhysicalChannelList& channels,

@@ -38,15 +38,17 @@ class tScalingChannelExpert : public tChannelExpert, public tChannelExpertScaler
     tScalingChannelExpert(const tName& name, iTaskFacade* task, iChannelExpert* parent, tStatus2& status);
     void initialize(const tName& name, iTaskFacade* task, iChannelExpert* parent, tStatus2& status) override;
 
-    // Refuses a limit whose user value lies outside the device's range, in the user's units: -200077, or what
-    // verifyScaledLimits has to say. Under a scale that reverses the range the report is about `otherID`,
-    // unless that is 0. An input's scale that makes one point of the range is -200357.
+    // Refuses a limit whose user value lies outside the device's range, in the user's units:
+    // kStatusValueOutOfRange, or what verifyScaledLimits has to say. Under a scale that reverses the range
+    // the report is about `otherID`, unless that is 0. An input's scale that makes one point of the range is
+    // kStatusScaleIsFlat.
     void coerceScaledLimits(const tAttribute<f64>& limit, const tRange& deviceRange, i32 otherID,
                             tDirection direction, tStatus2& status);
 
-    // Explains a value that the device refuses although it lies within the scaled range: -200537 under a
-    // custom scale, else -200535 or -200536. Any other value leaves the status alone. `taskChannel` is the
-    // user's end of the chain.
+    // Explains a value that the device refuses although it lies within the scaled range:
+    // kStatusLimitOutsideScaledRange under a custom scale, else kStatusScaleOutsideDeviceRange or
+    // kStatusLimitsOutsideScale. Any other value leaves the status alone. `taskChannel` is the user's end of
+    // the chain.
     static void verifyScaledLimits(const tAttribute<f64>& attribute, f64 requested, const tRange& scaledRange,
                                    iChannelExpert* taskChannel, const tRange& deviceRange, bool isReversed,
                                    tDirection direction, tStatus2& status);

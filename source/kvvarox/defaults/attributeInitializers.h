@@ -4,8 +4,8 @@
 
 // Each initialiser finds one attribute through a provider, gives it its default and attaches what is allowed.
 // It answers the attribute; null without an error for an id that the provider does not hold, so that one list
-// serves experts that hold different parts of it. An attribute of another type is -89000. Defaults are not
-// checked against their range, and a range must live as long as the program.
+// serves experts that hold different parts of it. An attribute of another type is kStatusWrongClass. Defaults
+// are not checked against their range, and a range must live as long as the program.
 namespace nSylX100 {
 
 using nKvExpert200::tContinuousRangeFlyweight;

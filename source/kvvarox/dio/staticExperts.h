@@ -12,7 +12,7 @@ using nKvDigX100::tDigDeviceCapabilities;
 using nKvDigX100::tLineTree;
 using nKvDigX100::tSubdeviceNode;
 
-// Null comes with -89000.
+// Null comes with kStatusWrongClass.
 template <class Derived, class Part>
 Derived* castPart(Part& part, tStatus2& status) {
     Derived* const derived = castTo<Derived>(&part);
@@ -25,7 +25,7 @@ class tVaroDigDeviceCapabilities : public tDigDeviceCapabilities {
   public:
     void initialize(IkelmObjectEZPtr device, tStatus2& status) override;
 
-    // Before a successful initialize these give -50004.
+    // Before a successful initialize these give kStatusObjectMissing.
     const nSylRLP100::tBoardDescriptor* getBoardDescriptor(tStatus2& status) const;
     std::string getPortSupervisorName(u32 port, tStatus2& status) const;
     // Null without an error for a line that has no record.
@@ -55,7 +55,8 @@ class tVaroDigDeviceExpert : public nKvDigX100::tDigDeviceExpert {
     std::unique_ptr<tDigDeviceCapabilities> _createDeviceCapabilities(tStatus2& status) override;
     std::unique_ptr<nKvDigX100::tImmedDigSettingsBuilder> _createImmedSettingsBuilder(
         tStatus2& status) override;
-    void _verifyLines(tStatus2& status) override;  // -200012 for an output on a line that cannot drive
+    void _verifyLines(
+        tStatus2& status) override;  // kStatusLineCannotDrive for an output on a line that cannot drive
 };
 
 // For lines that always drive.

@@ -73,7 +73,8 @@ struct tChannelNumber {
     u32 paddedWidth;  // the number of digits when there are leading zeros, else 0
 };
 
-// The digits at the end of a name. None when there are none or too many; a name of digits only is -50150.
+// The digits at the end of a name. None when there are none or too many; a name of digits only is
+// kStatusInconsistent.
 std::optional<tChannelNumber> channelNumberFromName(std::u16string_view name, tStatus2& status);
 
 }  // namespace nSylX100

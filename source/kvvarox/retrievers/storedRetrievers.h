@@ -4,14 +4,15 @@
 #include "kvvarox/expertInterfaces.h"
 #include "kvvarox/retrievers/calibrationDataRetrievers.h"
 
-// The retrievers that read stored constants. They take a copy when they are initialised: -50303 when the
-// store has none, -200157 when it is too short for what it describes.
+// The retrievers that read stored constants. They take a copy when they are initialised:
+// kStatusNoStoredCalibration when the store has none, kStatusCalibrationFailed when it is too short for what
+// it describes.
 namespace nSylX100 {
 
 // A newer board's calibration area behind the descriptor of its layout.
 class tTarselSylvarCalibrationImage {
   public:
-    // Once only: -50256. A simulated device has no image.
+    // Once only: kStatusNotSupported. A simulated device has no image.
     void initialize(const IkelmObjectEZPtr& device, const tBoardDescriptor& board, tStatus2& status);
 
     bool isSimulated() const { return isSimulated_; }
@@ -26,7 +27,7 @@ class tTarselSylvarCalibrationImage {
 };
 
 // Volts are a range's line applied to the channel's cubic. An offset or gain outside its limits gives way to
-// the nominal one, and the polynomial becomes a line: warning 200041.
+// the nominal one, and the polynomial becomes a line: warning kWarningInputCalibrationInvalid.
 class tTarselSylvarAICalibrationDataRetriever final : public iAICalibrationDataRetriever {
   public:
     void initialize(IkelmObjectEZPtr device, const tBoardDescriptor& board, tStatus2& status) override;
@@ -37,8 +38,8 @@ class tTarselSylvarAICalibrationDataRetriever final : public iAICalibrationDataR
     tTarselSylvarCalibrationImage image_;
 };
 
-// The stored line leads from volts to codes, likewise with warning 200042. A range that has no constants
-// leaves that to getGain and getOffset.
+// The stored line leads from volts to codes, likewise with warning kWarningOutputCalibrationInvalid. A range
+// that has no constants leaves that to getGain and getOffset.
 class tTarselSylvarAOCalibrationDataRetriever final : public iAOCalibrationDataRetriever {
   public:
     void initialize(IkelmObjectEZPtr device, const tBoardDescriptor& board, tStatus2& status) override;

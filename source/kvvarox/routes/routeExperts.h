@@ -7,7 +7,8 @@
 // ones only tell the full names.
 namespace nSylX100 {
 
-// Between terminals that its owner names. Until initialize has succeeded its operations give -50004.
+// Between terminals that its owner names. Until initialize has succeeded its operations give
+// kStatusObjectMissing.
 class tRouteExpert {
   public:
     tRouteExpert() = default;

@@ -34,7 +34,7 @@ class iRouteSpecifierStrategy : public virtual nKvBroker100::tObject {
     virtual void release(tStatus2& status) = 0;
 };
 
-// Null, with -89000, for an owner that is not the task's.
+// Null, with kStatusWrongClass, for an owner that is not the task's.
 nKvRoute220::iPrimitiveSettingsManager* castToPrimitiveSettingsManagerOrFail(nKvBroker100::tObject* owner,
                                                                              tStatus2& status);
 // Those of the task's host; null after an error.
@@ -66,7 +66,7 @@ class tRTGRouteSpecifierStrategy final : public iRouteSpecifierStrategy {
     nKvRoute220::tRouteSpecifier route_;
 };
 
-// Null after an error; -89000 for a block of an unknown class.
+// Null after an error; kStatusWrongClass for a block of an unknown class.
 std::unique_ptr<iRouteSpecifierStrategy> createRouteSpecifierStrategy(
     const iRouteSpecifierStrategyParamBlock& parameters, tStatus2& status);
 

@@ -11,7 +11,7 @@ namespace nSylX100 {
 //     forgetCoercions, resolveReferenceClock, getTimebase().resolveMasterTimebase, compileTimebaseExport,
 //     selectDivisorFromList, resolveTimebase, resolveSampleClockRate
 //
-// Until initialize has succeeded for a valid device the operations give -50004.
+// Until initialize has succeeded for a valid device the operations give kStatusObjectMissing.
 class tTimingExpert : public virtual nKvExpert200::iTimingExpert {
   public:
     using tDivisorLimits = nSylRLP100::tLimits;

@@ -6,7 +6,7 @@
 
 namespace nSylX100 {
 
-// Milliseconds, rounded up; -1 s and infinity wait for ever. -200453 for what is no time-out.
+// Milliseconds, rounded up; -1 s and infinity wait for ever. kStatusInvalidTimeout for what is no time-out.
 u32 convertTimeout(f64 seconds, tStatus2& status);
 
 // Lets the application wait for the next sample clock. The first wait asks the supervisor for its handle;

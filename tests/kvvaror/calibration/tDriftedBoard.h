@@ -120,6 +120,8 @@ class tDriftedBoard : public tCalibrationRig {
 
     f64 getStored(u32 offset) {
         const tBytes bytes = getStoredCalibration();
+        if (bytes.size() < kAreaSize)  // a damaged board has no constants
+            return std::nan("");
         f32 value;
         std::memcpy(&value, &bytes[bytes.size() - kAreaSize + offset], sizeof value);
         return value;

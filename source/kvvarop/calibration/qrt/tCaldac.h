@@ -8,7 +8,7 @@ namespace nSylP100 {
 enum tCaldacType : u32 { kAD8522, kAD8800, kAD8804, kDAC8043, kMB88341 };
 
 // One output of a small DAC on the serial line. It remembers nothing: every value is sent. A chip type that
-// is none of the five gives -50003.
+// is none of the five gives kStatusNoSuchItem.
 class tCaldac {
   public:
     tCaldac(tBaseSerialCommand& line, const nSylRLP100::tCaldacOutput& output)

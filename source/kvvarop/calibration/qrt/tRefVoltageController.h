@@ -32,7 +32,7 @@ class tRefVoltageController {
     // then.
     u32 getLoadingEpoch() const { return epoch_; }
 
-    // -50003 for a caldac that the board does not have.
+    // kStatusNoSuchItem for a caldac that the board does not have.
     void writeCaldac(u32 kind, u32 channel, u32 value, tStatus2& status);
 
   private:

@@ -23,7 +23,7 @@ inline constexpr tSerialEEPROMType kX25080 {1024,  32,  2,      100, 0x8C,  fals
 // clang-format on
 
 // The SPI EEPROM of an older board. Its cache fills as bytes are asked for. A write has ended when the chip
-// has finished it; one that it does not finish gives -50400.
+// has finished it; one that it does not finish gives kStatusHardwareTimeout.
 class tSerialEEPROM final : public iBaseEEPROM {
   public:
     tSerialEEPROM(const tSerialEEPROMType& type, tBaseSerialCommand& line) : type_(type), line_(line) {}

@@ -32,8 +32,8 @@ class tTarselSylvarEEPROMContentMap final : public iEEPROMContentMap {
 
     u32 getLayoutDescriptorSize() const override { return kLayoutDescriptorSize; }
     void getLayoutDescriptor(std::span<u8> destination) const override;
-    // Takes the first bytes of the source, -50150 when they are too few, and selects the self-calibration
-    // area.
+    // Takes the first bytes of the source, kStatusInconsistent when they are too few, and selects the
+    // self-calibration area.
     void setLayoutDescriptor(std::span<const u8> source, tStatus2& status);
     // False: calibration items and fixed items are offsets into a copy of the area, not addresses.
     void setAreaRelative(bool addsAreaStart) { addsAreaStart_ = addsAreaStart; }

@@ -22,7 +22,7 @@ enum tRemotingCode : u32 {           // in       out
 };
 // clang-format on
 
-// For a board on this host, and before it is attached, it gives -50150.
+// For a board on this host, and before it is attached, it gives kStatusInconsistent.
 class tRemotingCalibrationManager final : public virtual nKvCalMgr110::iCalibrationManager {
     using tStatus2 = nKvDiag100::tStatus2;
 

@@ -7,7 +7,7 @@ namespace nSylR100 {
 
 // What the managers of real and of simulated boards share: their device, the handle of an external
 // calibration, and the way from a calibration context to an adjustment. Before it is attached to a driver a
-// manager gives -50004.
+// manager gives kStatusObjectMissing.
 class tBaseVaroCalibrationManager : public virtual nKvCalMgr110::iCalibrationManager,
                                     public virtual nKvCalMgr110::iCalibrationDataCollector {
   protected:
@@ -44,7 +44,7 @@ class tBaseVaroCalibrationManager : public virtual nKvCalMgr110::iCalibrationMan
     bool isOpen() const { return handle_ != 0; }
     std::uintptr_t getHandle() const { return handle_; }
     void openHandle(std::uintptr_t& handle) { handle = handle_ = reinterpret_cast<std::uintptr_t>(this); }
-    // False, with -200112, unless it is that of the open calibration.
+    // False, with kStatusInvalidCalibrationHandle, unless it is that of the open calibration.
     bool closeHandle(std::uintptr_t& handle, const nKvDiag100::tOrigin& origin, tStatus2& status);
 
     tCalibrationTarget target_;

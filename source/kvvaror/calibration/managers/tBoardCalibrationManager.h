@@ -36,7 +36,7 @@ class tBoardCalibrationManager : public tBaseVaroCalibrationManager {
     void openExternalCalibration(const std::u16string& password, std::uintptr_t& handle,
                                  tStatus2& status) final;
     void closeExternalCalibration(u32 action, std::uintptr_t& handle, tStatus2& status) final;
-    // Beside an open external calibration these two give -224628.
+    // Beside an open external calibration these two give kStatusCalibrationAlreadyOpen.
     void selfCalibrate(tStatus2& status) final;
     void restoreExternalCalibration(tStatus2& status) final;
 
@@ -57,7 +57,7 @@ class tBoardCalibrationManager : public tBaseVaroCalibrationManager {
 
     // Measures, against this many volts at input 0 or else against the board's own reference, and writes the
     // constants to the cache. By now the area is selected, inputs and outputs are held and routing is
-    // suspended. Results out of bounds give -200157.
+    // suspended. Results out of bounds give kStatusCalibrationFailed.
     virtual void calibrate(std::optional<f64> referenceVolts, tStatus2& status) = 0;
     // What is stored with the constants, but for the time: to the cache as well.
     virtual void writeCircumstances(bool isAdjustment, tStatus2& status) = 0;

@@ -18,7 +18,7 @@ struct tTrim {
 class iCaldacRuntimeManager {
   public:
     virtual ~iCaldacRuntimeManager() = default;
-    // -50003 for a trim that the board does not have.
+    // kStatusNoSuchItem for a trim that the board does not have.
     virtual void write(const tTrim& trim, u32 value, nKvDiag100::tStatus2& status) = 0;
 };
 

@@ -27,7 +27,7 @@ class tRefactorDacCalibrator {
     explicit tRefactorDacCalibrator(iCaldacRuntimeManager& caldacs) : caldacs_(caldacs) {}
 
     // One kind of trim on all these channels at once; the reader answers for them in their order. The codes
-    // are left in the trims. A target that one of them cannot reach gives -200157.
+    // are left in the trims. A target that one of them cannot reach gives kStatusCalibrationFailed.
     std::vector<u8> calibrateAll(u32 kind, u32 section, std::span<const u32> channels, iInputReader& reader,
                                  f64 target, tStatus2& status);
 

@@ -9,7 +9,8 @@ namespace nSylR100 {
 struct tCalibrationRuntimes;
 
 // Trims one older model, and writes the codes to the EEPROM's cache, in the area that is selected. Its caller
-// holds inputs and outputs and has stopped the loading of stored trims. What cannot be trimmed gives -200157.
+// holds inputs and outputs and has stopped the loading of stored trims. What cannot be trimmed gives
+// kStatusCalibrationFailed.
 class tSylvarBoardCalibrator : public virtual nKvBroker100::tObject {
   protected:
     using tStatus2 = nKvDiag100::tStatus2;

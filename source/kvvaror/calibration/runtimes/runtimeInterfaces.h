@@ -31,7 +31,8 @@ class iAIRuntimeManager {
     void configureChannel(const tAIMeasurement& measurement, u32 channel, tStatus2& status) {
         configure(measurement, {&channel, 1}, status);
     }
-    // Acquires the burst, all of it or -201188. The samples stay until the next configure or read.
+    // Acquires the burst, all of it or kStatusCalibrationSamplesLost. The samples stay until the next
+    // configure or read.
     virtual tInterleavedSamples read(tStatus2& status) = 0;
     // The same, and the mean of each channel. An error leaves the averages alone.
     void readAverages(std::span<f64> averages, tStatus2& status);
@@ -45,7 +46,7 @@ class iAORuntimeManager {
   public:
     virtual ~iAORuntimeManager() = default;
     virtual void configureChannel(const nSylP100::tAODACChannelRecord& record, tStatus2& status) = 0;
-    // The low 16 bits count. An output that has not been configured gives -50150.
+    // The low 16 bits count. An output that has not been configured gives kStatusInconsistent.
     virtual void writeCode(u32 channel, i32 code, tStatus2& status) = 0;
     virtual void release(tStatus2& status) = 0;
 };

@@ -14,7 +14,7 @@ class tAIRuntimeManager final : public iAIRuntimeManager {
     void reserve(tStatus2& status) override;
     void configure(const tAIMeasurement& measurement, std::span<const u32> channels,
                    tStatus2& status) override;
-    tInterleavedSamples read(tStatus2& status) override;  // -223748 before a configure
+    tInterleavedSamples read(tStatus2& status) override;  // kStatusWrongState before a configure
     void release(tStatus2& status) override;
 
   private:

@@ -45,7 +45,8 @@ struct tPWMSweep {
 // next.
 //
 // Each procedure works on all channels at once, builds on those before it and writes its constants to the
-// EEPROM's cache. What cannot be true gives -200157. Their small arrays may throw: run them in tryAllocate.
+// EEPROM's cache. What cannot be true gives kStatusCalibrationFailed. Their small arrays may throw: run them
+// in tryAllocate.
 class tTarselSWCalibrationLib {
     using tStatus2 = nKvDiag100::tStatus2;
     using tScaledRange = nSylRLP100::tScaledRange;

@@ -10,7 +10,7 @@ class tAICouplingSubExpert {
   public:
     void initialize(tVaroAttributeMap& attributes, tStatus2& status);
     i32 getCoupling() const { return coupling_.getCoercedValue(); }
-    i32 getCode(tStatus2& status) const;  // -50150 for a coupling that is neither AC nor DC
+    i32 getCode(tStatus2& status) const;  // kStatusInconsistent for a coupling that is neither AC nor DC
 
   private:
     tAttributeEnum<tCoupling> coupling_{kAICoupling};
@@ -37,7 +37,7 @@ class tAIFilterSubExpert {
     bool isEnabled() const { return enable_.getCoercedValue() != 0; }
     // The first of the board's filters that is not below the cutoff, counted from 1; 0: none.
     u32 getIndex() const;
-    // Channels behind one multiplexer have one filter: -200106.
+    // Channels behind one multiplexer have one filter: kStatusChannelsDisagree.
     void checkShared(tSharedValue<u32>& enable, tStatus2& status) const;
 
   private:
@@ -49,7 +49,7 @@ class tAIFilterSubExpert {
 class tAIResistanceSubExpert {
   public:
     void initialize(tVaroAttributeMap& attributes, tStatus2& status);
-    // -200077 for a configuration in which the board cannot make this measurement.
+    // kStatusValueOutOfRange for a configuration in which the board cannot make this measurement.
     i32 getCode(const nSylRLP100::tAIResistanceMode& mode, i32 measurementType, tStatus2& status) const;
 
   private:

@@ -15,11 +15,12 @@ class tAIExcitationSubExpert {
     explicit tAIExcitationSubExpert(const tAIChannelContext& context) : context_(context) {}
     void initialize(tVaroAttributeMap& attributes, tStatus2& status);
 
-    // Starts from the user's values each time; -200077 for a source, kind or value that is not offered.
-    // Without excitation nothing is proportional to it.
+    // Starts from the user's values each time; kStatusValueOutOfRange for a source, kind or value that is not
+    // offered. Without excitation nothing is proportional to it.
     tRatiometricScaling verify(const tAIChannelKeys& keys, tStatus2& status);
     const tExcitationRecord& getChosen() const { return chosen_; }
-    // `first` takes the first channel's choice. Where the channels share one source, another is -200257.
+    // `first` takes the first channel's choice. Where the channels share one source, another is
+    // kStatusExcitationsDisagree.
     void checkShared(std::optional<tExcitationRecord>& first, tStatus2& status) const;
 
   private:

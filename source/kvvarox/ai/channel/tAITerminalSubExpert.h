@@ -27,9 +27,11 @@ class tAITerminalSubExpert : public nKvExpert200::iAttributeCommittalStrategy {
         protocol_ = protocol;
     }
 
-    // Takes over the physical channel that the user has named; -200452 on a board where that is fixed.
+    // Takes over the physical channel that the user has named; kStatusUnknownAttribute on a board where that
+    // is fixed.
     void verify(tStatus2& status);
-    void checkShared(tSharedValue<tName>& inputSource, tStatus2& status) const;  // -200573
+    void checkShared(tSharedValue<tName>& inputSource,
+                     tStatus2& status) const;  // kStatusInputSourcesDisagree
     bool sameTerminal(const tAITerminalSubExpert& other) const;
 
     const tName& getPhysicalChannelName() const { return name_; }  // "ai0"
@@ -37,7 +39,8 @@ class tAITerminalSubExpert : public nKvExpert200::iAttributeCommittalStrategy {
     tMeasurementMode measurementMode() const;
     u32 measurementKey(tStatus2& status) const;
     u32 terminalConfigurationKey(tStatus2& status) const;
-    const tPhysicalChannelEntry* physicalChannelEntry(tStatus2& status) const;  // null with -200170
+    const tPhysicalChannelEntry* physicalChannelEntry(
+        tStatus2& status) const;  // null with kStatusNoSuchChannel
     // None for a channel that an accessory scans.
     tInputSelections inputSelections(tStatus2& status) const { return selectInputs(name_, status); }
 
