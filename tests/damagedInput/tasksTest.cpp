@@ -1,0 +1,238 @@
+// Damaged settings blocks, control blocks and exported configurations under tasks of every kind. Whatever
+// they answer, each call returns, and the next task has the whole board.
+#include <memory>
+#include <ostream>
+#include <string>
+#include <vector>
+
+#include "damagedInput/tDamagingWriter.h"
+#include "kvbufp/streamSettings.h"
+#include "kvdigrp/digitalStreams.h"
+#include "support/loadedModule.h"
+#include "support/tTaskRig.h"
+
+namespace nTest {
+namespace {
+
+using nKvRt100::iPrimitiveSettings;
+using nKvRt100::tFixedSizeControlParameterBlock;
+
+enum tKind { kVoltsIn, kVoltsOut, kLinesIn, kLinesOut, kPulses };
+constexpr i32 kOnDemandOnly = 0;
+
+struct tUse {
+    const char *name, *model;
+    tKind kind;
+    i32 mechanism;
+};
+
+void PrintTo(const tUse& use, std::ostream* out) {
+    *out << use.name << use.model;
+}
+
+constexpr tUse kUses[] = {
+    {"InputByDMA", "R754", kVoltsIn, kDMA},
+    {"InputByDMA", "R752", kVoltsIn, kDMA},
+    {"InputByInterrupts", "R784", kVoltsIn, kInterrupts},
+    {"InputByInterrupts", "R745", kVoltsIn, kInterrupts},
+    {"InputOnDemand", "R754", kVoltsIn, kOnDemandOnly},
+    {"InputOnDemand", "R740", kVoltsIn, kOnDemandOnly},
+    {"OutputByDMA", "R754", kVoltsOut, kDMA},
+    {"OutputByDMA", "R745", kVoltsOut, kDMA},
+    {"OutputByInterrupts", "R784", kVoltsOut, kInterrupts},
+    {"OutputByInterrupts", "R750", kVoltsOut, kInterrupts},
+    {"OutputOnDemand", "R754", kVoltsOut, kOnDemandOnly},
+    {"OutputOnDemand", "R740", kVoltsOut, kOnDemandOnly},
+    {"LinesInByDMA", "R754", kLinesIn, kDMA},
+    {"LinesInByInterrupts", "R745", kLinesIn, kInterrupts},
+    {"LinesInOnDemand", "R740", kLinesIn, kOnDemandOnly},
+    {"LinesOutByDMA", "R745", kLinesOut, kDMA},
+    {"LinesOutByInterrupts", "R754", kLinesOut, kInterrupts},
+    {"LinesOutOnDemand", "R754", kLinesOut, kOnDemandOnly},
+    {"Pulses", "R784", kPulses, kOnDemandOnly},
+};
+
+class DamagedTask : public testing::TestWithParam<tUse>, public tTaskRig {
+  protected:
+    static constexpr u32 kSamples = 8, kShortWait = 1;
+
+    DamagedTask() : tTaskRig(GetParam().model) {}
+    void TearDown() override {
+        renew();
+        run(status, kPatience);
+        EXPECT_EQ(takeCode(), 0) << "the board has not got over it";
+    }
+
+    void renew() {
+        describeAnew();
+        task->verify(status);
+        ASSERT_EQ(status.code, 0) << describe();
+    }
+    void describeAnew() {
+        task = makeTask();
+        const tName names[] = {u"Dev1/ai0", u"Dev1/ao0", u"Dev1/port0/line0:3", u"Dev1/port0/line0:3",
+                               u"Dev1/freqout"};
+        task->createChannel(channel, names[use.kind], status);
+        if (use.kind == kVoltsIn)
+            task->createChannel({}, u"Dev1/ai1", status);
+        if (use.kind == kLinesIn || use.kind == kLinesOut)
+            set(kChannelType, use.kind == kLinesIn ? kDigitalInput : kDigitalOutput);
+        if (use.kind == kVoltsOut)
+            set(kAOMaximum, 10);
+        if (use.kind == kPulses)
+            set(kCOFrequency, 1e4);
+        if (use.mechanism != kOnDemandOnly)
+            addClock();
+    }
+
+    void addClock() {
+        set(kSampleTimingType, kSampleClock);
+        set(kSampleClockRate, 100'000);
+        set(kSampleMode, kFinite);
+        set(kSamplesPerChannel, kSamples);
+        if (use.kind == kLinesIn || use.kind == kLinesOut) {
+            set(kSampleMode, kContinuous);
+            set(kSampleClockSource, u"/Dev1/PFI1");
+        }
+        if (isOutput)
+            set(kOutputBufferSize, kSamples);
+        const nKvExpert200::tAttributeId<i32> mechanisms[] = {kAITransferMechanism, kAOTransferMechanism,
+                                                              kDITransferMechanism, kDOTransferMechanism};
+        set(mechanisms[use.kind], use.mechanism);
+    }
+
+    // Whoever files a stream's block brings frames of the size that it names. Zero: the blocks ask for more
+    // memory than a test should take, as they may.
+    std::size_t getFrameSize() const {
+        constexpr u64 kUsual = 64, kMost = 1 << 22;
+        u64 frame = kUsual, buffer = 0;
+        if (const auto* const lines = findBlock<nKvDigR100::tDigStreamSettings>())
+            frame += lines->getRawDataWidth();
+        if (const auto* const stream = findBlock<nKvBufR100::tBufferStreamUserModeSettings>()) {
+            frame += stream->getSampleAggregateSizeInBytes();
+            buffer =
+                u64{stream->getSampleAggregateSizeInBytes()} * stream->getMainBufferSizeInSampleAggregates();
+        }
+        return frame <= kMost && buffer <= kMost ? frame : 0;
+    }
+
+    void begin(tStatus2& own) {
+        if (isOutput)
+            task->writeRaw(std::vector<u8>(count * getFrameSize()).data(), count, kShortWait, own);
+        task->start(own);
+    }
+    void finish(tStatus2& own, u32 timeout) {
+        if (use.mechanism != kOnDemandOnly && use.kind != kVoltsIn && use.kind != kVoltsOut) {
+            for (u32 edge = 0; edge < 2 * kSamples; ++edge) {
+                board.setLine(nSimulation::tLines::kPFI, 1, edge % 2 == 0);
+                time.advance(10 * kMicrosecond);
+            }
+        }
+        if (use.kind == kVoltsIn || use.kind == kLinesIn)
+            task->readRaw(std::vector<u8>(count * getFrameSize()).data(), count, timeout, own);
+        if (use.kind == kVoltsOut && use.mechanism != kOnDemandOnly)
+            task->waitUntilDone(timeout, own);
+        task->unreserve(own);
+    }
+    void run(tStatus2& own, u32 timeout = kShortWait) {
+        task->reserve(own);
+        if (getFrameSize() == 0)
+            return;
+        begin(own);
+        finish(own, timeout);
+    }
+
+    // Null at times; else of any size, with words that mean something or nothing.
+    std::unique_ptr<tFixedSizeControlParameterBlock> makeBlock() {
+        if (damage.oneIn(6))
+            return nullptr;
+        auto block = std::make_unique<tFixedSizeControlParameterBlock>(damage.spreadCount(1, 64) - 1, status);
+        for (i32 code = 0; code == 0;)
+            block->writeU32(damage.pickWord(), &code);
+        return block;
+    }
+
+    // As an application does it: each record to the attribute that it names.
+    void import(const std::vector<u8>& bytes, tStatus2& own) {
+        nKvBroker100::tBufferObjectReader reader(bytes);
+        for (tName name; own.code >= 0; name = reader.readWideString(&own.code)) {
+            while (const i32 id = reader.readI32(&own.code)) {
+                nKvExpert200::iAttribute* const attribute = task->findAttribute(id, name, own);
+                if (attribute == nullptr)
+                    return setCode(&own.code, kStatusUnknownAttribute);
+                attribute->importUserDesiredValue(reader, own);
+            }
+            if (reader.getBytesLeft() == 0)
+                return;
+        }
+    }
+
+    const tUse use = GetParam();
+    const bool isOutput = use.kind == kVoltsOut || use.kind == kLinesOut;
+    const u32 count = use.mechanism == kOnDemandOnly ? 1 : kSamples;
+    const tName channel = u"first";
+    tDamage damage;
+};
+
+INSTANTIATE_TEST_SUITE_P(, DamagedTask, testing::ValuesIn(kUses), testing::PrintToStringParamName());
+
+TEST_P(DamagedTask, SettingsBlocks) {
+    u32 refused = 0;
+    for (u32 round = 0; round < 60 && !HasFailure(); ++round) {
+        renew();
+        const auto blocks = task->getFiledSettings();
+        const iPrimitiveSettings& whole = *blocks[round % blocks.size()];
+        tStatus2 own;
+        const std::vector<u8> bytes =
+            tDamagingWriter::spoil(damage, [&](auto& writer) { whole.writeExternal(writer, &status.code); });
+        const auto block = nKvBroker100::takeAs<iPrimitiveSettings>(whole.clone(&status.code), &status.code);
+        nKvBroker100::tBufferObjectReader reader(bytes);
+        block->readExternal(reader, &own.code);
+        block->setRuntimePrimitiveID(whole.getRuntimePrimitiveID(status), own);
+        if (own.code < 0)
+            continue;
+        task->updatePrimitiveSettings(*block, {}, 1, own);
+        run(own);
+        refused += own.code < 0;
+    }
+    EXPECT_GT(refused, 0u);
+}
+
+TEST_P(DamagedTask, ControlBlocks) {
+    constexpr u32 kCodes[] = {0, 5, 255, 256, 257, 258, 259, 260, 350, 352, 354, 401, 402, 0xFFFFFFFF};
+    u32 refused = 0;
+    for (u32 round = 0; round < 4 && !HasFailure(); ++round) {
+        renew();
+        round % 2 == 0 ? begin(status) : task->reserve(status);
+        ASSERT_EQ(status.code, 0) << describe();
+        for (const iPrimitiveSettings* const block : task->getFiledSettings()) {
+            for (const u32 code : kCodes) {
+                tStatus2 own;
+                task->controlPrimitive({block->getRuntimePrimitiveID(status), code}, makeBlock().get(),
+                                       makeBlock().get(), own);
+                refused += own.code < 0;
+            }
+        }
+        tStatus2 own;
+        finish(own, kShortWait);
+    }
+    EXPECT_GT(refused, 0u);
+}
+
+TEST_P(DamagedTask, ExportedConfigurations) {
+    u32 refused = 0;
+    for (u32 round = 0; round < 20 && !HasFailure(); ++round) {
+        renew();
+        const std::vector<u8> bytes =
+            tDamagingWriter::spoil(damage, [&](auto& writer) { task->exportConfiguration(writer, status); });
+        describeAnew();
+        tStatus2 own;
+        import(bytes, own);
+        run(own);
+        refused += own.code < 0;
+    }
+    EXPECT_GT(refused, 0u);
+}
+
+}  // namespace
+}  // namespace nTest
