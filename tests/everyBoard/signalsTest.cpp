@@ -66,7 +66,7 @@ TEST_P(WithOutputs, ATimebaseFromAPinIsDividedDown) {
     EXPECT_EQ(times.back() - times.front(), (kCount - 1) * 100 * kMicrosecond);
 }
 
-TEST_P(WithOutputs, TheComparatorStartsAWaveform) {
+TEST_P(WithOutputs, TheComparatorStartsAndPausesAWaveform) {
     useOutput(100'000);
     set(kStartTriggerType, kAnalogEdge);
     if (!model.hasComparator) {
@@ -86,6 +86,18 @@ TEST_P(WithOutputs, TheComparatorStartsAWaveform) {
     const u64 edge = tPlatformClock::now();
     board.setInput(kTriggerInput, 2.0);
     EXPECT_NEAR(finishOutput(*task).front(), edge, 2 * kMicrosecond);
+
+    reset(kStartTriggerType);
+    set(kPauseTriggerType, kAnalogWindow);
+    set(kPauseTriggerWindowBottom, 3.0);
+    set(kPauseTriggerWindowTop, 5.0);
+    startOutput();
+    time.advance(45 * kMicrosecond);
+    board.setInput(kTriggerInput, 4.0);
+    time.advance(kMillisecond);
+    board.setInput(kTriggerInput, 6.0);
+    const std::vector<u64> times = finishOutput(*task);
+    EXPECT_NEAR(times.back() - times.front(), kMillisecond + (kCount - 1) * 10 * kMicrosecond, kMicrosecond);
 }
 
 TEST_P(WithOutputs, ClockAndStartOfAWaveformLeaveOnEveryOutputPin) {
@@ -191,6 +203,65 @@ TEST_P(WithClockedLines, EachClockMovesOneSampleOutAndOneIn) {
                     setPin(pin, (change % 2 == 0) == (edge == kRising));
             });
         }
+    }
+}
+
+TEST_P(WithClockedLines, OnlyANewerBoardExportsTheirClock) {
+    for (const i32 type : {kDigitalInput, kDigitalOutput}) {
+        useClockedLines(type, u"ai/SampleClock");
+        const std::vector<tPin> pins = listOutputPins(7);
+        tNames names;
+        for (const tPin& pin : pins)
+            names.push_back(widen(pin.name));
+        set(kSampleClockDestinations, names);
+        // An output's lines get their first level by one tick of its clock, at the commit.
+        task->commit(status);
+        for (const tPin& pin : pins)
+            EXPECT_EQ(takePulses(pin), model.isNewer && type == kDigitalOutput) << pin.name;
+        type == kDigitalOutput ? startWith(countToFifteen(kCount)) : task->start(status);
+        ASSERT_EQ(takeCode(), model.isNewer ? 0 : -88720);
+        const auto lines = std::move(task);
+        useInputs(1, 100'000);
+        EXPECT_EQ(read(*task).size(), kCount);
+        for (const tPin& pin : pins)
+            EXPECT_EQ(takePulses(pin), model.isNewer ? kCount : 0) << pin.name << ", type " << type;
+    }
+}
+
+// The simulated timebase is the same whatever it is taken from: this shows that tasks get and share the
+// routes.
+TEST_P(EveryModel, RunsOnTheTimebaseOfAnotherBoardAndOffersItsOwn) {
+    const tPin line = triggerLine(7);
+    for (const bool isOffered : {false, true}) {
+        const auto chooseTimebase = [&] {
+            if (isOffered && model.isNewer)
+                set(kReferenceClockSource, u"OnboardClock");
+            if (isOffered)
+                set(model.isNewer ? kReferenceClockDestinations : kMasterTimebaseDestinations,
+                    tNames{widen(line.name)});
+            else
+                set(model.isNewer ? kReferenceClockSource : kMasterTimebaseSource, widen(line.name));
+            if (!isOffered)
+                model.isNewer ? set(kReferenceClockRate, 10e6) : set(kMasterTimebaseRate, 20e6);
+        };
+        useInputs(1, 100'000);
+        chooseTimebase();
+        task->start(status);
+        const auto input = std::move(task);
+        if (model.isNewer) {
+            takePulses(line);
+            time.advance(10 * kMicrosecond);
+            EXPECT_EQ(takePulses(line), isOffered ? 100u : 0u);
+        }
+        if (model.outputs != 0) {
+            useOutput(100'000);
+            chooseTimebase();
+            startOutput();
+            const std::vector<u64> times = finishOutput(*task);
+            EXPECT_EQ(times.back() - times.front(), (kCount - 1) * 10 * kMicrosecond);
+            task.reset();
+        }
+        ASSERT_EQ(read(*input).size(), kCount) << isOffered << describe();
     }
 }
 
