@@ -14,7 +14,7 @@ void callStore(IkelmObject* object, tStatus2& status, Operation operation) {
         return;
     const i32 result = operation(*object);
     if (result < 0)
-        status.code = result == nKelm100::kResultNoMemory ? kStatusNoMemory : mapConfigStoreError(result);
+        status.code = mapConfigStoreError(result);
 }
 
 // The same for an operation whose last argument receives an answer.
@@ -29,6 +29,8 @@ Answer askStore(IkelmObject* object, tStatus2& status, i32 (IkelmObject::*operat
 }  // namespace
 
 i32 mapConfigStoreError(i32 result) {
+    if (result == nKelm100::kResultNoMemory)
+        return kStatusNoMemory;
     return result == nKelm100::kResultNotFound ? kStatusNotInStore : result;
 }
 

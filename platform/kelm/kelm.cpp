@@ -150,11 +150,16 @@ i32 kelmInitialize(u32) {
 i32 kelmGetConfiguration(const char16_t* hostName, u32, IkelmObject** configuration) {
     using namespace nKelm100;
     *configuration = nullptr;
-    const std::string current = nKvHostSim::tHostScope::getCurrentHost();
-    std::u16string host = hostName != nullptr ? hostName : u"";
-    if (host.empty())
-        for (const char letter : current)
-            host += static_cast<u8>(letter);
+    std::u16string host;
+    i32 code = 0;
+    tryAllocate(&code, [&] {
+        host = hostName != nullptr ? hostName : u"";
+        if (host.empty())
+            for (const char letter : nKvHostSim::tHostScope::getCurrentHost())
+                host += static_cast<u8>(letter);
+    });
+    if (code < 0)
+        return kResultNoMemory;
 
     const std::lock_guard lock(getStores().mutex);
     const auto found = getStores().roots.find(host);

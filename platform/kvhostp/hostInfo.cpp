@@ -56,7 +56,7 @@ tHostTimeAbsolute makeTime(i64 seconds, u64 fraction) {
              static_cast<u32>(whole >> 32)}};
 }
 
-thread_local std::string currentHost;
+thread_local std::string_view currentHost;
 
 }  // namespace
 
@@ -135,13 +135,13 @@ void tHostVersion::toString(std::array<char, 16>& text) const {
 namespace nKvHostSim {
 
 tHostScope::tHostScope(std::string_view hostName)
-    : previous_(std::exchange(currentHost, std::string(hostName))) {}
+    : previous_(std::exchange(currentHost, hostName)) {}
 
 tHostScope::~tHostScope() {
-    currentHost = std::move(previous_);
+    currentHost = previous_;
 }
 
-std::string tHostScope::getCurrentHost() {
+std::string_view tHostScope::getCurrentHost() {
     return currentHost;
 }
 

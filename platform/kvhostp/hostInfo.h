@@ -48,7 +48,8 @@ struct tHostVersion {
 
 namespace nKvHostSim {
 
-// Sets the calling thread's current host while it lives; empty, as at first, is this machine.
+// Sets the calling thread's current host while it lives; empty, as at first, is this machine. The name
+// must live as long as the scope.
 class tHostScope {
   public:
     explicit tHostScope(std::string_view hostName);
@@ -56,10 +57,10 @@ class tHostScope {
     tHostScope(const tHostScope&) = delete;
     tHostScope& operator=(const tHostScope&) = delete;
 
-    static std::string getCurrentHost();
+    static std::string_view getCurrentHost();
 
   private:
-    std::string previous_;
+    const std::string_view previous_;
 };
 
 }  // namespace nKvHostSim

@@ -27,8 +27,9 @@ class tDriverClientContext : public iDriverClientContext {
 
 }  // namespace
 
-tDriverProxy::tDriverProxy(const tGUID& deviceGUID, tStatus2&)
-    : deviceGUID_(deviceGUID), homeHost_(nKvHostSim::tHostScope::getCurrentHost()) {}
+tDriverProxy::tDriverProxy(const tGUID& deviceGUID, tStatus2& status) : deviceGUID_(deviceGUID) {
+    tryAllocate(&status.code, [&] { homeHost_ = nKvHostSim::tHostScope::getCurrentHost(); });
+}
 
 std::unique_ptr<tDriverProxy> tDriverProxy::clone(tStatus2& status) const {
     std::unique_ptr<tDriverProxy> copy;

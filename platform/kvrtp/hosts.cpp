@@ -19,12 +19,12 @@ void copyBytes(nKvRt100::iControlParameterBlock& from, nKvRt100::iControlParamet
 
 }  // namespace
 
-std::string resolveHost(std::string_view hostName) {
+std::string_view resolveHost(std::string_view hostName) {
     std::array<char, 256> own{};
     gethostname(own.data(), own.size() - 1);
     const bool isCurrent =
         hostName.empty() || hostName == "localhost" || hostName == "127.0.0.1" || hostName == own.data();
-    return isCurrent ? nKvHostSim::tHostScope::getCurrentHost() : std::string(hostName);
+    return isCurrent ? nKvHostSim::tHostScope::getCurrentHost() : hostName;
 }
 
 tReceivedBlocks::tReceivedBlocks(const std::string& hostName, nKvRt100::iControlParameterBlock* in,

@@ -30,7 +30,7 @@ std::unique_ptr<iPrimitiveSettings> sendSettings(const iPrimitiveSettings& setti
 std::unique_ptr<iRuntime> tRuntimeFactory::createRuntime(std::string_view hostName, tStatus2& status) {
     std::unique_ptr<iRuntime> runtime;
     tryAllocate(&status.code, [&] {
-        std::string host = resolveHost(hostName);
+        std::string host(resolveHost(hostName));
         if (host == nKvHostSim::tHostScope::getCurrentHost() || nKvRt120::tRunningDevice::standsOnHost(host))
             runtime = std::make_unique<tRuntime>(std::move(host));
         else

@@ -67,7 +67,7 @@ IkelmObjectEZPtr openStore(const char16_t* hostName, u32 flags, nKvDiag100::tSta
         flags | kModuleOpenFlag, isLocalHostNameWide(hostName, status) ? nullptr : hostName, &result);
     if (result >= 0)
         return store;
-    status.code = result;
+    status.code = result == nKelm100::kResultNoMemory ? kStatusNoMemory : result;
     return {};
 }
 

@@ -18,7 +18,7 @@ INSTANTIATE_TEST_SUITE_P(, BoardShortOfMemory, testing::Values(tModel::kR754, tM
 
 // With its initialiser, which loads images and constants.
 TEST_P(BoardShortOfMemory, AStartSaysSoAndTheNextWorks) {
-    const std::string host = "";
+    const std::string host = "a-target-with-a-long-name";  // so that each copy of it needs memory
     tEEPROMRig rig({GetParam(), host});
     ASSERT_EQ(rig.start(), 0);
     const tBytes constants = rig.getStoredCalibration();

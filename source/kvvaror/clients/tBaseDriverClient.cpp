@@ -65,10 +65,13 @@ nKvCalMgr100::iCalibrationManager* tBaseDriverClient::getCalibrationManager(tSta
         return calibrationManager_.get();
 
     const std::string_view className = descriptor_->calRecord->managerName;
+    std::string hostName;
+    if (!tryAllocate(&status.code, [&] { hostName = proxy_->getHostName(); }))
+        return nullptr;
     std::unique_ptr<nKvCalMgr110::iCalibrationManager> manager;
     if (isSimulated_) {
         manager = tryMake<tSimulatedCalibrationManager>(&status.code);
-    } else if (isLocalHostName(proxy_->getHostName().c_str(), status)) {
+    } else if (isLocalHostName(hostName.c_str(), status)) {
         manager = nKvBroker100::createByName<nKvCalMgr110::iCalibrationManager>(className, &status.code);
     } else if (auto remoting = tryMake<tRemotingCalibrationManager>(&status.code)) {
         remoting->setLocalManagerClassName(className, status);

@@ -255,7 +255,7 @@ TEST_P(ChildDevices, TheSupervisorKnowsTwoCodes) {
 // With the module's own clients: a watched one would need memory itself.
 TEST(ChildDevicesShortOfMemory, NeverWorkBesideTheOpenEEPROMAndComeBack) {
     using nKvHostSim::tRegisterAccess;
-    for (const std::string host : {"", "target"}) {
+    for (const std::string host : {"", "a-target-with-a-long-name"}) {
         const nKvHostSim::tVirtualTime time;
         tStatus2 status;
         std::optional<tHostScope> there(host);
