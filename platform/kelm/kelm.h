@@ -36,7 +36,8 @@ class IkelmObject {
 };
 using IkelmStorage = IkelmObject;
 
-// "Not found" becomes kStatusNotInStore, "no memory" kStatusNoMemory; every other result is its own status code.
+// "Not found" becomes kStatusNotInStore, "no memory" kStatusNoMemory; every other result is its own status
+// code.
 i32 mapConfigStoreError(i32 result);
 
 // Holds one reference. On an empty handle an operation gives kStatusObjectMissing; after an error it answers

@@ -134,8 +134,7 @@ void tHostVersion::toString(std::array<char, 16>& text) const {
 
 namespace nKvHostSim {
 
-tHostScope::tHostScope(std::string_view hostName)
-    : previous_(std::exchange(currentHost, hostName)) {}
+tHostScope::tHostScope(std::string_view hostName) : previous_(std::exchange(currentHost, hostName)) {}
 
 tHostScope::~tHostScope() {
     currentHost = previous_;
