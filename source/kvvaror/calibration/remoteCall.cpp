@@ -7,9 +7,9 @@ namespace nSylR100 {
 void callOnHost(const std::string& hostName, nKvRt100::iPrimitiveSettings& settings,
                 std::string_view supervisorName, u32 code, nKvRt100::iControlParameterBlock* in,
                 nKvRt100::iControlParameterBlock* out, nKvDiag100::tStatus2& status) {
-    if (status.code < 0)
+    tPrivateRuntime runtime;
+    if (!tryAllocate(&status.code, [&] { runtime.setHostName(hostName); }))
         return;
-    tPrivateRuntime runtime(hostName);
     const u32 primitiveID = runtime.takePrimitiveID(settings, status);
     runtime.add(settings, supervisorName, status, tPrivateRuntime::kApplicationSide);
     runtime.reserve(status);
