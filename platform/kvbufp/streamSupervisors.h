@@ -97,6 +97,7 @@ class tBufferInputStreamUserModeSupervisor final
     u32 read(u32 samples, u32 timeout, void* buffer, const u8* mask, nKvStream100::iTimingListener* listener,
              nKvDiag100::tStatus2& status) override;
     u32 getAvailableSamples(nKvDiag100::tStatus2& status) override;
+    u32 getSampleSizeInBytes() override { return buffer_ != nullptr ? buffer_->getAggregateSize() : 0; }
 };
 
 class tBufferOutputStreamUserModeSupervisor final
@@ -116,6 +117,7 @@ class tBufferOutputStreamUserModeSupervisor final
     u32 write(u32 samples, u32 timeout, const void* buffer, u32 reserved,
               nKvDiag100::tStatus2& status) override;
     u32 getAvailableSpace(nKvDiag100::tStatus2& status) override;
+    u32 getSampleSizeInBytes() override { return buffer_ != nullptr ? buffer_->getAggregateSize() : 0; }
 };
 
 }  // namespace nKvBufR100

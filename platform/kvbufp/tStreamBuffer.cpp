@@ -199,6 +199,11 @@ u32 tStreamBuffer::read(u32 aggregates, u32 timeout, u8* target, const u8* mask,
     }
 }
 
+u32 tStreamBuffer::getAggregateSize() {
+    const std::lock_guard lock(mutex_);
+    return run_.aggregateSize;
+}
+
 u32 tStreamBuffer::getReadableAggregates() {
     std::unique_lock lock(mutex_);
     confirm(lock);

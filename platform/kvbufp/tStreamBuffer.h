@@ -55,6 +55,7 @@ class tStreamBuffer final : public iBufferWriteable, public iBufferReadable<u8>,
     // ---- The application
     u32 read(u32 aggregates, u32 timeout, u8* target, const u8* mask, tSampleTimes* times,
              nKvDiag100::tStatus2& status);
+    u32 getAggregateSize();  // bytes
     u32 getReadableAggregates();
     u32 write(u32 aggregates, u32 timeout, const u8* source, nKvDiag100::tStatus2& status);
     u32 getWriteableAggregates();

@@ -125,6 +125,13 @@ u32 tImmedDigWriterSup::getAvailableSpace(tStatus2& status) {
     return 0;
 }
 
+u32 tImmedDigWriterSup::getSampleSizeInBytes() {
+    u32 bytes = 0;
+    for (const tPort& port : ports_)
+        bytes += port.rawDataWidth;
+    return bytes;
+}
+
 // ---- The input stream
 
 void tDigInputStreamSup::deploy(const nKvRt100::iPrimitiveSettings& settings, tStatus2& status) {

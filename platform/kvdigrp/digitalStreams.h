@@ -63,6 +63,7 @@ class tImmedDigWriterSup final : public tImmedDigPortsSup,
     u32 write(u32 samples, u32 timeout, const void* buffer, u32 reserved,
               nKvDiag100::tStatus2& status) override;
     u32 getAvailableSpace(nKvDiag100::tStatus2& status) override;
+    u32 getSampleSizeInBytes() override;
 };
 
 class tDigInputStreamSup final : public tDigStreamSupBase,
@@ -79,6 +80,7 @@ class tDigInputStreamSup final : public tDigStreamSupBase,
     u32 read(u32 samples, u32 timeout, void* buffer, const u8* mask, nKvStream100::iTimingListener* listener,
              nKvDiag100::tStatus2& status) override;
     u32 getAvailableSamples(nKvDiag100::tStatus2& status) override;
+    u32 getSampleSizeInBytes() override { return settings_.getRawDataWidth(); }
 
   private:
     tDigStreamSettings settings_;

@@ -26,7 +26,13 @@ inline void tellTiming(iTimingListener* listener, const tHostTimeAbsolute& time,
 }
 
 // Belongs to its supervisor, whose requestCancel ends a blocked call.
-class iInputStream : public virtual nKvBroker100::tObject {
+class iStream : public virtual nKvBroker100::tObject {
+  public:
+    // What a call takes of the caller's buffer for each sample, as the stream is committed.
+    virtual u32 getSampleSizeInBytes() = 0;
+};
+
+class iInputStream : public iStream {
   public:
     // Answers the number read. Mask and listener may be null; the mask has one byte for each of a sample's.
     virtual u32 read(u32 samples, u32 timeout, void* buffer, const u8* mask, iTimingListener* listener,
@@ -34,7 +40,7 @@ class iInputStream : public virtual nKvBroker100::tObject {
     virtual u32 getAvailableSamples(nKvDiag100::tStatus2& status) = 0;  // unbuffered: kStatusNotBuffered
 };
 
-class iOutputStream : public virtual nKvBroker100::tObject {
+class iOutputStream : public iStream {
   public:
     // Answers the number written. `reserved` is 0.
     virtual u32 write(u32 samples, u32 timeout, const void* buffer, u32 reserved,

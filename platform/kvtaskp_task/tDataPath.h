@@ -19,6 +19,7 @@ class tDataPath {
     void prepare(const tTaskExperts& experts, nKvDiag100::tStatus2& status);
     void forget() { isPrepared_ = false; }
     u32 getPrimitiveID() const { return primitiveID_; }
+    u32 getFrameWidth() const { return frameWidth_; }
 
     // Room for so many frames. It allocates only for more than ever before.
     u8* getFrames(u32 count, nKvDiag100::tStatus2& status);

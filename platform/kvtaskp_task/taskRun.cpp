@@ -231,20 +231,25 @@ u32 tTask::useStream(tDataPath& path, tState level, tStatus2& status, Move move)
 
 namespace {
 
-u32 readFrames(iInputStreamPrimitiveSupervisor& supervisor, void* frames, u32 count, u32 timeout,
-               tStatus2& status) {
-    if (nKvStream100::iInputStream* const stream = supervisor.getInputStream(status))
-        return stream->read(count, timeout, frames, nullptr, nullptr, status);
-    raise(status, kStatusObjectMissing);
-    return 0;
+// A stream moves as many bytes as its settings say, and the caller's buffer is as long as the experts say.
+bool fits(nKvStream100::iStream* stream, const tDataPath& path, tStatus2& status) {
+    if (stream == nullptr)
+        raise(status, kStatusObjectMissing);
+    else if (stream->getSampleSizeInBytes() != path.getFrameWidth())
+        raise(status, kStatusInconsistent);
+    return status.code >= 0;
 }
 
-u32 writeFrames(iOutputStreamPrimitiveSupervisor& supervisor, const void* frames, u32 count, u32 timeout,
-                tStatus2& status) {
-    if (nKvStream100::iOutputStream* const stream = supervisor.getOutputStream(status))
-        return stream->write(count, timeout, frames, 0, status);
-    raise(status, kStatusObjectMissing);
-    return 0;
+u32 readFrames(iInputStreamPrimitiveSupervisor& supervisor, const tDataPath& path, void* frames, u32 count,
+               u32 timeout, tStatus2& status) {
+    nKvStream100::iInputStream* const stream = supervisor.getInputStream(status);
+    return fits(stream, path, status) ? stream->read(count, timeout, frames, nullptr, nullptr, status) : 0;
+}
+
+u32 writeFrames(iOutputStreamPrimitiveSupervisor& supervisor, const tDataPath& path, const void* frames,
+                u32 count, u32 timeout, tStatus2& status) {
+    nKvStream100::iOutputStream* const stream = supervisor.getOutputStream(status);
+    return fits(stream, path, status) ? stream->write(count, timeout, frames, 0, status) : 0;
 }
 
 }  // namespace
@@ -253,7 +258,7 @@ u32 tTask::read(f64* values, u32 samplesPerChannel, u32 timeout, tStatus2& statu
     return useStream<iInputStreamPrimitiveSupervisor>(input_, kRunning, status, [&](auto& supervisor) {
         u8* const frames = input_.getFrames(samplesPerChannel, status);
         const u32 count =
-            status.code >= 0 ? readFrames(supervisor, frames, samplesPerChannel, timeout, status) : 0;
+            status.code >= 0 ? readFrames(supervisor, input_, frames, samplesPerChannel, timeout, status) : 0;
         tStatus2 scaling;  // what came before an error counts
         input_.scaleInput(count, values, scaling);
         status.mergeStatus(scaling);
@@ -265,19 +270,20 @@ u32 tTask::write(const f64* values, u32 samplesPerChannel, u32 timeout, tStatus2
     return useStream<iOutputStreamPrimitiveSupervisor>(output_, kCommitted, status, [&](auto& supervisor) {
         const u8* const frames = output_.getFrames(samplesPerChannel, status);
         output_.scaleOutput(values, samplesPerChannel, status);
-        return status.code >= 0 ? writeFrames(supervisor, frames, samplesPerChannel, timeout, status) : 0;
+        return status.code >= 0 ? writeFrames(supervisor, output_, frames, samplesPerChannel, timeout, status)
+                                : 0;
     });
 }
 
 u32 tTask::readRaw(void* buffer, u32 samplesPerChannel, u32 timeout, tStatus2& status) {
     return useStream<iInputStreamPrimitiveSupervisor>(input_, kRunning, status, [&](auto& supervisor) {
-        return readFrames(supervisor, buffer, samplesPerChannel, timeout, status);
+        return readFrames(supervisor, input_, buffer, samplesPerChannel, timeout, status);
     });
 }
 
 u32 tTask::writeRaw(const void* buffer, u32 samplesPerChannel, u32 timeout, tStatus2& status) {
     return useStream<iOutputStreamPrimitiveSupervisor>(output_, kCommitted, status, [&](auto& supervisor) {
-        return writeFrames(supervisor, buffer, samplesPerChannel, timeout, status);
+        return writeFrames(supervisor, output_, buffer, samplesPerChannel, timeout, status);
     });
 }
 

@@ -101,24 +101,18 @@ class DamagedTask : public testing::TestWithParam<tUse>, public tTaskRig {
         set(mechanisms[use.kind], use.mechanism);
     }
 
-    // Whoever files a stream's block brings frames of the size that it names. Zero: the blocks ask for more
-    // memory than a test should take, as they may.
-    std::size_t getFrameSize() const {
-        constexpr u64 kUsual = 64, kMost = 1 << 22;
-        u64 frame = kUsual, buffer = 0;
-        if (const auto* const lines = findBlock<nKvDigR100::tDigStreamSettings>())
-            frame += lines->getRawDataWidth();
-        if (const auto* const stream = findBlock<nKvBufR100::tBufferStreamUserModeSettings>()) {
-            frame += stream->getSampleAggregateSizeInBytes();
-            buffer =
-                u64{stream->getSampleAggregateSizeInBytes()} * stream->getMainBufferSizeInSampleAggregates();
-        }
-        return frame <= kMost && buffer <= kMost ? frame : 0;
+    // Blocks may ask for more memory than a test should take.
+    bool isBufferHuge() const {
+        const auto* const stream = findBlock<nKvBufR100::tBufferStreamUserModeSettings>();
+        return stream != nullptr && u64{stream->getSampleAggregateSizeInBytes()} *
+                                            std::max(stream->getMainBufferSizeInSampleAggregates(), 1u) >
+                                        1 << 22;
     }
+    std::vector<f64> makeValues() const { return std::vector<f64>(count * (use.kind == kVoltsIn ? 2 : 1)); }
 
     void begin(tStatus2& own) {
         if (isOutput)
-            task->writeRaw(std::vector<u8>(count * getFrameSize()).data(), count, kShortWait, own);
+            task->write(makeValues().data(), count, kShortWait, own);
         task->start(own);
     }
     void finish(tStatus2& own, u32 timeout) {
@@ -129,14 +123,14 @@ class DamagedTask : public testing::TestWithParam<tUse>, public tTaskRig {
             }
         }
         if (use.kind == kVoltsIn || use.kind == kLinesIn)
-            task->readRaw(std::vector<u8>(count * getFrameSize()).data(), count, timeout, own);
+            task->read(makeValues().data(), count, timeout, own);
         if (use.kind == kVoltsOut && use.mechanism != kOnDemandOnly)
             task->waitUntilDone(timeout, own);
         task->unreserve(own);
     }
     void run(tStatus2& own, u32 timeout = kShortWait) {
         task->reserve(own);
-        if (getFrameSize() == 0)
+        if (isBufferHuge())
             return;
         begin(own);
         finish(own, timeout);
@@ -196,6 +190,32 @@ TEST_P(DamagedTask, SettingsBlocks) {
         refused += own.code < 0;
     }
     EXPECT_GT(refused, 0u);
+}
+
+TEST(DamagedFrameSize, MovesNothing) {
+    for (const bool isOutput : {false, true}) {
+        tTaskRig rig("R754");
+        tStatus2& status = rig.status;
+        rig.task = rig.makeTask();
+        rig.task->createChannel({}, isOutput ? u"Dev1/ao0" : u"Dev1/ai0", status);
+        rig.set(kSampleTimingType, kSampleClock);
+        rig.set(kSampleClockRate, 1000);
+        rig.set(isOutput ? kOutputBufferSize : kInputBufferSize, 1000);
+        rig.task->verify(status);
+        const auto* const filed = rig.findBlock<nKvBufR100::tBufferStreamUserModeSettings>();
+        ASSERT_NE(filed, nullptr) << rig.describe();
+        const auto block = nKvBroker100::takeAs<nKvBufR100::tBufferStreamUserModeSettings>(
+            filed->clone(&status.code), &status.code);
+        block->setSampleAggregateSizeInBytes(64, status);
+        rig.task->updatePrimitiveSettings(*block, {}, 1, status);
+        rig.task->commit(status);
+        ASSERT_EQ(status.code, 0) << rig.describe();
+
+        f64 values[2] = {};
+        EXPECT_EQ(isOutput ? rig.task->write(values, 2, 100, status) : rig.task->read(values, 2, 100, status),
+                  0u);
+        EXPECT_EQ(rig.takeCode(), -50150);
+    }
 }
 
 TEST_P(DamagedTask, ControlBlocks) {

@@ -81,6 +81,7 @@ class tSupervisor : public nKvStream100::iOutputStreamPrimitiveSupervisor,
         return samples;
     }
     u32 getAvailableSpace(tStatus2&) override { return 0; }
+    u32 getSampleSizeInBytes() override { return kCodesPerFrame * sizeof(i16); }
 
     static constexpr u32 kCodesPerFrame = 3;
 

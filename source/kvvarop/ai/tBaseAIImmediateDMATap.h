@@ -45,6 +45,7 @@ class tBaseAIImmediateDMATap final : public tBaseAIRunTap, private iBusInterrupt
 
     // Answers how many scans it has read.
     u32 readScans(u16* destination, u32 scans, u32 timeout, u32 timeUnit, nKvDiag100::tStatus2& status);
+    u32 getSamplesPerScan() const { return samplesPerScan_; }
     bool isFirstRead() const { return isFirstRead_; }  // no scan has been read since arm
 
     // Ends the run and every read with this result, from any thread.

@@ -91,6 +91,7 @@ void tBaseAIImmediateTap::buildScanTable(tStatus2& status) {
         }
     });
     samplesPerRound_ = std::accumulate(scanTable_.begin(), scanTable_.end(), u64{0});
+    largestScan_ = scanTable_.empty() ? 0 : std::ranges::max(scanTable_);
 }
 
 // And makes room for the longest scan with all that is dropped around it.
@@ -99,7 +100,7 @@ void tBaseAIImmediateTap::prepareSkipping(tStatus2& status) {
     isSkipping_ = settings.isSkipping && !isPlain();
     firstSkip_ = isSkipping_ ? tSkip{settings.skipBeforeFirst, settings.skipAfterFirst} : tSkip{};
     laterSkip_ = isSkipping_ ? tSkip{settings.skipBeforeLater, settings.skipAfterLater} : tSkip{};
-    const u64 scan = scanTable_.empty() ? 0 : std::ranges::max(scanTable_);
+    const u64 scan = largestScan_;
     const u64 rounds =
         1 + std::max(u64{firstSkip_.before} + firstSkip_.after, u64{laterSkip_.before} + laterSkip_.after);
     if (scan > kLongest / rounds)

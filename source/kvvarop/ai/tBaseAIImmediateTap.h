@@ -40,6 +40,7 @@ class tBaseAIImmediateTap final : public tBaseAITap,
 
     // Answers how many scans are whole. A scan that was cut off is kept, and the next read begins with it.
     u32 readScans(u16* destination, u32 scans, u32 timeout, u32 timeUnit, nKvDiag100::tStatus2& status);
+    u32 getSamplesPerScan() const { return largestScan_; }
     bool isFirstRead() const { return scansRead_ == 0; }  // no scan has been read since arm
     void cancel();                                        // ends a read, from any thread
 
@@ -92,6 +93,7 @@ class tBaseAIImmediateTap final : public tBaseAITap,
 
     std::vector<u32> scanTable_;  // samples in each scan, taken in turn
     u64 samplesPerRound_ = 0;     // of the whole table
+    u32 largestScan_ = 0;
     std::size_t scanIndex_ = 0;
     struct tSkip {
         u32 before = 0, after = 0;  // dropped for each sample of the scan

@@ -65,6 +65,7 @@ class tBaseCDIImmediateTap final : public tCDIOImmediateTap<tCDIOTap> {
 
     // Answers the samples read. The time-out is in milliseconds.
     u32 read(u8* buffer, u32 samples, u32 timeout, nKvDiag100::tStatus2& status);
+    u32 getBytesPerSample() const { return fifo_.getBytesPerSample(); }
 
   private:
     bool hasSample(nKvDiag100::tStatus2& status);
@@ -82,6 +83,7 @@ class tBaseCDOImmediateTap final : public tCDIOImmediateTap<tCDOTap> {
 
     // Answers the samples that the FIFO has taken. The time-out is in milliseconds.
     u32 write(const u8* buffer, u32 samples, u32 timeout, nKvDiag100::tStatus2& status);
+    u32 getBytesPerSample() const { return fifo_.getBytesPerSample(); }
 
   private:
     u32 fill(const u8* buffer, u32 samples, nKvDiag100::tStatus2& status);

@@ -126,6 +126,7 @@ class tBaseCDIImmediateTapSupervisor final
     u32 read(u32 samples, u32 timeout, void* buffer, const u8* mask, nKvStream100::iTimingListener* listener,
              tStatus2& status) override;
     u32 getAvailableSamples(tStatus2& status) override;
+    u32 getSampleSizeInBytes() override { return getPrimitive() ? getPrimitive()->getBytesPerSample() : 0; }
 
   private:
     void applySettings(nSylP100::tBaseCDIImmediateTap& tap, tStatus2& status) override;
@@ -144,6 +145,7 @@ class tBaseCDOImmediateTapSupervisor final
     nKvStream100::iOutputStream* getOutputStream(tStatus2& status) override;
     u32 write(u32 samples, u32 timeout, const void* buffer, u32 reserved, tStatus2& status) override;
     u32 getAvailableSpace(tStatus2& status) override;
+    u32 getSampleSizeInBytes() override { return getPrimitive() ? getPrimitive()->getBytesPerSample() : 0; }
 
   private:
     void applySettings(nSylP100::tBaseCDOImmediateTap& tap, tStatus2& status) override;

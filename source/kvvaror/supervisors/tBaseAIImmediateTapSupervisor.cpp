@@ -79,6 +79,12 @@ nKvStream100::iInputStream* tBaseAIImmediateTapSupervisor<Tap>::getInputStream(t
     return status.code >= 0 ? this : nullptr;
 }
 
+template <class Tap>
+u32 tBaseAIImmediateTapSupervisor<Tap>::getSampleSizeInBytes() {
+    const Tap* const tap = this->getPrimitive();
+    return tap != nullptr ? tap->getSamplesPerScan() * u32{sizeof(u16)} : 0;
+}
+
 // Scans that a read starts itself have the time of the call; those of a sample clock follow the first one.
 template <class Tap>
 u32 tBaseAIImmediateTapSupervisor<Tap>::read(u32 scans, u32 timeout, void* buffer, const u8*,

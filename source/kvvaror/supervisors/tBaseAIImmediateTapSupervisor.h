@@ -42,6 +42,7 @@ class tBaseAIImmediateTapSupervisor
     u32 read(u32 scans, u32 timeout, void* buffer, const u8* mask, nKvStream100::iTimingListener* listener,
              tStatus2& status) override;
     u32 getAvailableSamples(tStatus2& status) override;
+    u32 getSampleSizeInBytes() override;
 
   private:
     void acceptSettings() override;
