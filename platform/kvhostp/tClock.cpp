@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <memory>
 #include <thread>
 #include <utility>
 
@@ -88,12 +89,12 @@ tClockThread& tClock::getSelf() {
 }
 
 tClockThread* tClock::enroll(std::string name) {
-    auto* thread = new tClockThread;
+    auto thread = std::make_unique<tClockThread>();
     thread->name = std::move(name);
     const std::lock_guard lock(lock_);
-    threads_.push_back(thread);
+    threads_.push_back(thread.get());
     count(*thread);
-    return thread;
+    return thread.release();
 }
 
 void tClock::adopt(tClockThread& thread) {
