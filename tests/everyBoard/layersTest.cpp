@@ -74,10 +74,16 @@ TEST_P(EveryModel, SharesItsStartAndItsClockWithASecondBoard) {
         useInputs(1, f64{kSecond} / kPeriod, leaderScans, isLeader ? "Dev1" : "Dev2");
         set(kSampleClockDestinations, tNames{clockLine});
         set(kStartTriggerDestinations, tNames{startLine});
-        task->commit(status);
+        // Time may pass inside `start`, so an edge says when the first scan is.
+        set(kStartTriggerType, kDigitalEdge);
+        set(kStartTriggerDigitalSource, u"PFI1");
+        task->start(status);
+        time.advance(kPeriod);
         for (const u32 line : {kStartLine, kClockLine})
             from.takePulses(tLines::kTrigger, line);
-        task->start(status);
+        from.setInput(0, 0);
+        for (const bool level : {true, false})
+            from.setLine(tLines::kPFI, 1, level);
         // The cable: simulated boards know nothing of each other, so the pulses are carried over in steps.
         for (u32 step = 0; step < 2 * (kCount + model.lag); ++step) {
             for (nSimulation::tBoard* const each : {&from, &to})
