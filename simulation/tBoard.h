@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "kvhostp/simulatedBus/tSimulatedBoard.h"
-#include "simulation/blocks/tAnalogModel.h"
+#include "simulation/blocks/analog/tAnalogModel.h"
 #include "simulation/blocks/tEEPROMCells.h"
 #include "simulation/blocks/tSignals.h"
 

@@ -4,14 +4,14 @@
 #include <bit>
 #include <vector>
 
-#include "simulation/blocks/tAnalogTrigger.h"
-#include "simulation/blocks/tChassisLink.h"
+#include "simulation/blocks/analog/tAnalogTrigger.h"
+#include "simulation/blocks/analog/tScanList.h"
+#include "simulation/blocks/digital/tChassisLink.h"
+#include "simulation/blocks/digital/tCorrelatedIO.h"
+#include "simulation/blocks/digital/tPort.h"
 #include "simulation/blocks/tClocks.h"
-#include "simulation/blocks/tCorrelatedIO.h"
 #include "simulation/blocks/tDMAChannelBlock.h"
-#include "simulation/blocks/tPort.h"
 #include "simulation/blocks/tRouting.h"
-#include "simulation/blocks/tScanList.h"
 #include "simulation/blocks/tTimingCore.h"
 #include "simulation/registerKeys.h"
 #include "simulation/tBoard.h"

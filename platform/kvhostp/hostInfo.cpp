@@ -7,7 +7,7 @@
 #include <limits>
 #include <utility>
 
-#include "kvhostp/tClock.h"
+#include "kvhostp/threading/tClock.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "kvhostp/statusCodes.h"
+#include "kvhostp/status/statusCodes.h"
 
 using u8 = std::uint8_t;
 using u16 = std::uint16_t;

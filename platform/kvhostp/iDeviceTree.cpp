@@ -10,7 +10,7 @@
 
 #include "kvhostp/deviceRecord.h"
 #include "kvhostp/simulatedBus/tSimulatedBus.h"
-#include "kvhostp/tRecursiveLock.h"
+#include "kvhostp/threading/tRecursiveLock.h"
 
 using nKvHost170::nDeviceEvents::tRegistration, nKvHostSim::tDeviceRecord, nKvHostSim::tSimulatedBus;
 

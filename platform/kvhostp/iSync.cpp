@@ -3,8 +3,8 @@
 #include <new>
 
 #include "kvhostp/kernel.h"
-#include "kvhostp/tClock.h"
-#include "kvhostp/tRecursiveLock.h"
+#include "kvhostp/threading/tClock.h"
+#include "kvhostp/threading/tRecursiveLock.h"
 
 namespace {
 

@@ -8,7 +8,7 @@
 #include <typeinfo>
 
 #include "kvhostp/kernel.h"
-#include "kvhostp/tClock.h"
+#include "kvhostp/threading/tClock.h"
 
 using nKvHostSim::tClock, nKvHostSim::tClockThread;
 

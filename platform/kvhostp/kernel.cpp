@@ -2,7 +2,7 @@
 
 #include <cstdio>
 
-#include "kvhostp/tInterruptLevel.h"
+#include "kvhostp/threading/tInterruptLevel.h"
 
 bool isInterruptLevel() {
     return tInterruptLevel::isEntered();

@@ -3,7 +3,7 @@
 #include <atomic>
 
 #include "kvhostp/kernel.h"
-#include "kvhostp/tClock.h"
+#include "kvhostp/threading/tClock.h"
 
 // clang-format off
 const std::array<std::array<u64, 7>, 7> tTimerUtility::conversionTable = {{

@@ -14,7 +14,7 @@
 #include <vector>
 
 #include "kvhostp/hostFile.h"
-#include "kvhostp/tRecursiveLock.h"
+#include "kvhostp/threading/tRecursiveLock.h"
 
 namespace {
 

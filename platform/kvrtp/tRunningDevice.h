@@ -4,7 +4,7 @@
 #include <string>
 
 #include "kvrtp/drivers.h"
-#include "kvrtp/tOperationLock.h"
+#include "kvrtp/runtime/tOperationLock.h"
 
 namespace nKvRt120 {
 

@@ -2,7 +2,7 @@
 
 #include <atomic>
 
-#include "kvhostp/tRecursiveLock.h"
+#include "kvhostp/threading/tRecursiveLock.h"
 #include "kvroute2p/iPrimitiveSettingsManager.h"
 #include "kvtaskp/attributeNames.h"
 #include "kvtaskp/typedAttributes.h"

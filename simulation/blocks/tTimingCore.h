@@ -3,9 +3,9 @@
 #include <array>
 #include <optional>
 
-#include "simulation/blocks/tAITiming.h"
-#include "simulation/blocks/tAOTiming.h"
-#include "simulation/blocks/tCounter.h"
+#include "simulation/blocks/analog/tAITiming.h"
+#include "simulation/blocks/analog/tAOTiming.h"
+#include "simulation/blocks/digital/tCounter.h"
 
 namespace nSimulation {
 

@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "simulation/blocks/tAnalogModel.h"
+#include "simulation/blocks/analog/tAnalogModel.h"
 #include "simulation/blocks/tEEPROMCells.h"
 
 namespace nSimulation {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "simulation/blocks/tCorrelatedIO.h"
+#include "simulation/blocks/digital/tCorrelatedIO.h"
 #include "simulation/qrt/tToggle.h"
 
 namespace nSimulation {

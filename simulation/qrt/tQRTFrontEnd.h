@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "simulation/blocks/tScanList.h"
+#include "simulation/blocks/analog/tScanList.h"
 #include "simulation/qrt/tQRTAIFIFO.h"
 
 namespace nSimulation {

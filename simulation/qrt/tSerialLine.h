@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "simulation/blocks/tAnalogTrigger.h"
+#include "simulation/blocks/analog/tAnalogTrigger.h"
 #include "simulation/qrt/serialChips.h"
 
 namespace nSimulation {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "simulation/blocks/tOutputs.h"
+#include "simulation/blocks/analog/tOutputs.h"
 
 namespace nSimulation {
 

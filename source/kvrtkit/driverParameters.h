@@ -6,7 +6,7 @@
 #include <string_view>
 
 #include "kvdiagp/status.h"
-#include "kvhostp/tRecursiveLock.h"
+#include "kvhostp/threading/tRecursiveLock.h"
 
 // Unsigned numbers and texts that tune a driver on its target, without a new build:
 //

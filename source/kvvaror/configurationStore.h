@@ -4,7 +4,7 @@
 
 #include "kelm/kelm.h"
 #include "kvdiagp/status.h"
-#include "kvhostp/tRecursiveLock.h"
+#include "kvhostp/threading/tRecursiveLock.h"
 
 namespace nSylR100 {
 

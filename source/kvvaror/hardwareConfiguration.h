@@ -1,7 +1,7 @@
 #pragma once
 
 #include "kvdevcfgp/configuration.h"
-#include "kvhostp/tRecursiveLock.h"
+#include "kvhostp/threading/tRecursiveLock.h"
 
 namespace nSylR100 {
 

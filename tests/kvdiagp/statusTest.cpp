@@ -4,7 +4,7 @@
 
 #include "kvdiagp/description.h"
 #include "kvdiagp/registerClasses.h"
-#include "kvhostp/tInterruptLevel.h"
+#include "kvhostp/threading/tInterruptLevel.h"
 #include "support/allocations.h"
 
 using namespace nKvBroker100;

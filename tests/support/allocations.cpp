@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <new>
 
-#include "kvhostp/tInterruptLevel.h"
+#include "kvhostp/threading/tInterruptLevel.h"
 
 namespace nTest {
 

@@ -6,8 +6,8 @@
 
 #include "kvhostp/hostLog.h"
 #include "kvhostp/hostMemory.h"
-#include "kvhostp/tClock.h"
-#include "kvhostp/tInterruptLevel.h"
+#include "kvhostp/threading/tClock.h"
+#include "kvhostp/threading/tInterruptLevel.h"
 
 namespace nKvHostSim {
 

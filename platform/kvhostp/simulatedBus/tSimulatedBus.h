@@ -16,7 +16,7 @@
 #include "kvhostp/simulatedBus/simulatedWindow.h"
 #include "kvhostp/simulatedBus/tDMAChannel.h"
 #include "kvhostp/simulatedBus/tSimulatedBoard.h"
-#include "kvhostp/tRecursiveLock.h"
+#include "kvhostp/threading/tRecursiveLock.h"
 
 namespace nKvHostSim {
 

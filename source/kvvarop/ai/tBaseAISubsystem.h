@@ -3,12 +3,12 @@
 #include <array>
 
 #include "kvdiagp/steps.h"
-#include "kvvarop/ai/tBaseAIDMATap.h"
-#include "kvvarop/ai/tBaseAIImmediateDMATap.h"
-#include "kvvarop/ai/tBaseAIImmediateTap.h"
-#include "kvvarop/ai/tBaseAIInterruptTap.h"
 #include "kvvarop/ai/tBaseAIScanningFrontEndPrimitive.h"
 #include "kvvarop/ai/tBaseAIWFNSCPrimitive.h"
+#include "kvvarop/ai/taps/tBaseAIDMATap.h"
+#include "kvvarop/ai/taps/tBaseAIImmediateDMATap.h"
+#include "kvvarop/ai/taps/tBaseAIImmediateTap.h"
+#include "kvvarop/ai/taps/tBaseAIInterruptTap.h"
 
 namespace nSylP100 {
 

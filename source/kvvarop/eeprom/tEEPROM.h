@@ -1,6 +1,6 @@
 #pragma once
 
-#include "kvhostp/tRecursiveLock.h"
+#include "kvhostp/threading/tRecursiveLock.h"
 #include "kvvarop/eeprom/iBaseEEPROM.h"
 #include "kvvarop/eeprom/iEEPROMContentMap.h"
 

@@ -3,7 +3,7 @@
 #include <span>
 
 #include "kvdiagp/statusHelpers.h"
-#include "kvhostp/tRecursiveLock.h"
+#include "kvhostp/threading/tRecursiveLock.h"
 
 namespace nSylP100 {
 

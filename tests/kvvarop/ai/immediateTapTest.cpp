@@ -1,4 +1,4 @@
-#include "kvvarop/ai/tBaseAIImmediateTap.h"
+#include "kvvarop/ai/taps/tBaseAIImmediateTap.h"
 
 #include <algorithm>
 

@@ -1,5 +1,5 @@
-#include "kvvarop/ai/tBaseAIDMATap.h"
-#include "kvvarop/ai/tBaseAIInterruptTap.h"
+#include "kvvarop/ai/taps/tBaseAIDMATap.h"
+#include "kvvarop/ai/taps/tBaseAIInterruptTap.h"
 #include "support/times.h"
 #include "tAIRig.h"
 

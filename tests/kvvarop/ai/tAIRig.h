@@ -9,11 +9,11 @@
 #include "kvhostp/deviceRecord.h"
 #include "kvhostp/iDeviceTree.h"
 #include "kvhostp/tPlatformClock.h"
-#include "kvvarop/ai/iAIDataPath.h"
 #include "kvvarop/ai/tBaseAIADC.h"
 #include "kvvarop/ai/tBaseAIDeviceFIFO.h"
 #include "kvvarop/ai/tBaseAIScanningFrontEndPrimitive.h"
 #include "kvvarop/ai/tBaseAITimingControllerPrimitive.h"
+#include "kvvarop/ai/taps/iAIDataPath.h"
 
 namespace nSylP100 {
 

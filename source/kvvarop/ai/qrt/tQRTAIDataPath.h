@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "kvhostp/timebase.h"
-#include "kvvarop/ai/iAIDataPath.h"
 #include "kvvarop/ai/tBaseAITimingControllerPrimitive.h"
+#include "kvvarop/ai/taps/iAIDataPath.h"
 #include "kvvarop/qrt/tSylvarRegisterMaps.h"
 
 namespace nSylP100 {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "kvvarop/ai/iAIDataPath.h"
+#include "kvvarop/ai/taps/iAIDataPath.h"
 #include "kvvarorlp/registers/tTarsel.h"
 
 namespace nSylP100 {

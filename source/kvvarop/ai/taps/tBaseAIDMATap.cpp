@@ -1,0 +1,106 @@
+#include "kvvarop/ai/taps/tBaseAIDMATap.h"
+
+using nKvDiag100::tStatus2;
+using nSylRLP100::runMerged;
+
+namespace nSylP100 {
+
+tBaseAIDMATap::tBaseAIDMATap(iAIDataPath& path, const tBaseAIScanningFrontEndPrimitive& frontEnd,
+                             tBaseAIADC& converter, tBaseAITimingControllerPrimitive& engine,
+                             tBaseAIDeviceFIFO& fifo, tStatus2& status)
+    : tBaseAIRunTap("tBaseAIDMATap", converter, engine, fifo),
+      tSingleActionOnceSignallableThread(status),
+      path_(path),
+      frontEnd_(frontEnd) {}
+
+tBaseAIDMATap::~tBaseAIDMATap() {
+    unwind();
+}
+
+void tBaseAIDMATap::onAttach(tStatus2& status) {
+    start(status);
+    tBaseAIRunTap::onAttach(status);
+}
+
+void tBaseAIDMATap::onDetach(tStatus2& status) {
+    tBaseAIRunTap::onDetach(status);
+    runMerged(status, [this](tStatus2& own) { stop(own); });
+    runMerged(status, [this](tStatus2& own) { join(own); });
+}
+
+void tBaseAIDMATap::onArm(tStatus2& status) {
+    path_.selectDMAChannel(channel_, status);
+    if (isEnding())  // a cancel has ended the worker
+        start(status);
+    reset(status);
+    if (destination_ != nullptr)
+        destination_->setLossWatcher(this, status);
+    if (status.code >= 0)
+        expectEnd();
+}
+
+void tBaseAIDMATap::onDisarm(tStatus2& status) {
+    constexpr u32 kTimeout = 5000;
+    runMerged(status, [this](tStatus2& own) { path_.selectDMAChannel(iAIDataPath::kNoChannel, own); });
+    runMerged(status, [this](tStatus2& own) { requestStop(own); });
+    runMerged(status, [this](tStatus2& own) { waitForDone(kTimeout, own); });
+    if (destination_ != nullptr)
+        destination_->setLossWatcher(nullptr, status);
+}
+
+u32 tBaseAIDMATap::lookForLoss(tStatus2& loss) {
+    const tLossWatch::tLoss found = watch_.look();
+    if (found.code != 0)
+        raise(loss, found.code);
+    return found.margin * fifo_.getSampleSize();
+}
+
+// What DMA would bring from now on is of no use.
+void tBaseAIDMATap::onLoss() {
+    nSylRLP100::runDropped([this](tStatus2& own) { path_.selectDMAChannel(iAIDataPath::kNoChannel, own); });
+}
+
+void tBaseAIDMATap::onRecordEnd(tStatus2& status) {
+    path_.awaitLastConversion();
+    if (fifo_.getDataInterruptCondition(status) == tBaseAIDeviceFIFO::kHeld)
+        return releaseHeldRecord(status);
+    fifo_.releaseLastWords(status);
+    trigger(status);
+}
+
+// Of a record that was cut off the memory holds anything, also samples of earlier runs.
+void tBaseAIDMATap::releaseHeldRecord(tStatus2& status) {
+    const auto& timing = engine_.getSettings();
+    const u64 scans = u64{timing.scanCount} - engine_.getLag() + timing.preTriggerScans;
+    tStatus2 result;
+    lookForLoss(result);
+    if (!engine_.wasCutOff() && result.code >= 0)
+        fifo_.keepLastSamples(scans * frontEnd_.getChannels().size(), result);
+    if (engine_.wasCutOff() || result.code < 0)
+        endRun(result, status);
+    nKvRt110::postEnd(eventSink_, result, status);
+}
+
+// The worker: DMA still carries the rest of the record. A single sample at its end never goes by DMA; the
+// destination fetches it when it is told of the end.
+u32 tBaseAIDMATap::action(tStatus2& status) {
+    constexpr u32 kPause = 10;
+    while (!isStopRequested() && !fifo_.isEmpty(status) && status.code >= 0)
+        tThreadUtility::sleep(kPause);
+    tStatus2 result = status;
+    if (!hasEnded())  // the interrupt of a loss may still be on its way
+        lookForLoss(result);
+    runMerged(status, [&](tStatus2& own) { endRun(result, own); });
+    return 1;
+}
+
+// What is still in the FIFO is the destination's now; DMA would take a single sample for a pair.
+void tBaseAIDMATap::reportEnd(const tStatus2& result, tStatus2& status) {
+    runMerged(status, [this](tStatus2& own) { path_.selectDMAChannel(iAIDataPath::kNoChannel, own); });
+    if (destination_ != nullptr)
+        destination_->reportEnd(result, status);
+    if (result.code < 0)  // the worker has nothing to wait for
+        runMerged(status, [this](tStatus2& own) { requestStop(own); });
+}
+
+}  // namespace nSylP100

@@ -1,0 +1,358 @@
+#include "kvvarop/ai/taps/tBaseAIImmediateDMATap.h"
+
+#include <algorithm>
+
+#include "kvhostp/iDMAChannel.h"
+#include "kvhostp/iThread.h"
+#include "kvvarorlp/deviceStatus.h"
+
+using nKvDiag100::tStatus2;
+using nSylRLP100::runMerged;
+
+namespace nSylP100 {
+
+using namespace nSylRLP100::nVELT;
+
+namespace {
+
+// The channel moves samples from the FIFO into the ring, link by link.
+struct tSetting {
+    tChannelField field;
+    u32 value;
+};
+// clang-format off
+constexpr tSetting kProgram[] = {
+    {requestSource(kMemoryPort), 0},
+    {keepsAddress(kMemoryPort),  0},
+    {accessMode(kMemoryPort),    1},
+    {option13(kMemoryPort),      0},
+    {burstLimit(kMemoryPort),    7},
+
+    {keepsAddress(kDevicePort),  1},
+    {accessMode(kDevicePort),    1},
+    {option13(kDevicePort),      0},
+    {burstLimit(kDevicePort),    7},
+
+    {kTransferMode,              4},
+    {kControlOption14,           0},
+    {kControlOption15,           1},
+    {kControlOption3,            1},
+
+    {kLinkOption,                0},
+    {widthCode(kLinkPort),       kWidth32},
+    {keepsAddress(kLinkPort),    0},
+    {kLinkAccessMode,            1},
+    {burstLimit(kLinkPort),      7},
+};
+// clang-format on
+constexpr tChannelRegisterID kPrograms[] = {kMemoryPort, kDevicePort, kChannelControl, kLinkPort};
+
+}  // namespace
+
+// ---- Life
+
+void tBaseAIImmediateDMATap::onReserve(tStatus2& status) {
+    constexpr i32 kAnyEngine = -1, kLowestFree = -2;
+    constexpr u32 kChannelNumber = 4;
+    channel_ = windows_.getBus()->acquireDMAChannel(kAnyEngine, kLowestFree, &status.code);
+    if (channel_ == nullptr)
+        return;
+    channelNumber_ = channel_->getAttribute(kChannelNumber, &status.code);
+    map_ = windows_.getChannelMap(channelNumber_);
+    if (map_ == nullptr)
+        raise(status, kStatusObjectMissing);
+    else
+        resetChannel(status);
+}
+
+void tBaseAIImmediateDMATap::onRelease(tStatus2& status) {
+    if (channel_ != nullptr)
+        windows_.getBus()->releaseDMAChannel(channel_, &status.code);
+    channel_ = nullptr;
+}
+
+void tBaseAIImmediateDMATap::onAttach(tStatus2& status) {
+    tBaseAIRunTap::onAttach(status);
+    fifo_.settings.isOneSamplePerWord = true;
+
+    constexpr u32 kSoftware = 19, kLow = 31;
+    const auto& timing = engine_.getSettings();
+    const u32 scanStop = timing.scanStop.source;
+    const auto& channels = frontEnd_.getChannels();
+    const auto sampled = std::count_if(channels.begin(), channels.end(), [](const tAIChannelEntry& channel) {
+        return channel.producesSample();
+    });
+    if (timing.timingMode == tBaseAITimingControllerPrimitive::kOnDemand)
+        samplesPerScan_ = 1;
+    else if (scanStop == kSoftware)
+        samplesPerScan_ = static_cast<u32>(sampled) * timing.divisor;
+    else
+        samplesPerScan_ = scanStop == kLow ? static_cast<u32>(sampled) : 0;
+}
+
+void tBaseAIImmediateDMATap::onDetach(tStatus2& status) {
+    tBaseAIRunTap::onDetach(status);
+    fifo_.settings.isOneSamplePerWord = false;
+}
+
+void tBaseAIImmediateDMATap::onCommit(tStatus2& status) {
+    if (samplesPerScan_ == 0) {
+        raise(status, kStatusInconsistent);
+        return;
+    }
+    constexpr u32 kLargestFIFO = 0x8000;  // that counts: the memory of an FPGA would make a ring without end
+    const u32 scans = (std::min(fifo_.getSize(), kLargestFIFO) + samplesPerScan_ - 1) / samplesPerScan_;
+    ring_.allocate(std::max(scans, 2u), samplesPerScan_, &status.code);
+    if (status.code < 0)
+        return;
+    tScanRing::tHeader& header = ring_.getHeader();
+    header.newestOnly = settings.newestOnly;
+    header.waitsForInterrupt = settings.waitMode == tWaitMode::kInterrupt;
+    header.yields = settings.waitMode == tWaitMode::kYield;
+    header.checksLateness = settings.checksLateness;
+    header.exemptReads = settings.exemptReads;
+    header.latenessIsWarning = settings.latenessIsWarning;
+
+    programChannel(status);
+    interruptCount_ = 0;
+    if (header.waitsForInterrupt != 0 && scanDone_ == nullptr)  // stays, for a cancel may hold it
+        scanDone_.reset(syncOpen({.kind = kSyncEvent, .objectType = 44}, &status.code));
+    if (header.waitsForInterrupt != 0 || schedulerAction_ != nullptr)
+        interrupt_ = windows_.getBus()->attachInterrupt(1, *this, nullptr, &status.code);
+}
+
+void tBaseAIImmediateDMATap::onUncommit(tStatus2& status) {
+    if (interrupt_ != 0)
+        map_->writeField(kLinkInterruptOff, 1, &status);
+    windows_.getBus()->detachInterrupt(std::exchange(interrupt_, 0), &status.code);
+    resetChannel(status);
+}
+
+void tBaseAIImmediateDMATap::onArm(tStatus2& status) {
+    readPosition_ = 0;
+    isFirstRead_ = true;
+    if (!isChannelProgrammed_)  // the end of the last run has reset it
+        programChannel(status);
+    map_->writeRegister(kMemoryLimit, ring_.getLastAddress(ring_.getPrevious(0)), &status, true);
+    if (schedulerAction_ != nullptr)
+        schedulerAction_->arm(status);
+    map_->writeRegister(kLinkAddress, ring_.getChainAddress(), &status, true);
+    path_.selectDMAChannel(channelNumber_, status);
+    if (status.code < 0)
+        return;
+    if (port_.usesMarkers)
+        ring_.markAll();
+    ring_.begin();
+    expectEnd();
+    if (interrupt_ != 0) {
+        for (const tChannelField field :
+             {kClearInterrupt16, kClearInterrupt24, kLinkInterruptOn, kInterruptsOn})
+            map_->setField(field, 1, &status);
+        map_->flush(kChannelControl, &status);
+    }
+    map_->writeDirect(kChannelCommand, kStartChannel, &status);
+}
+
+void tBaseAIImmediateDMATap::onDisarm(tStatus2& status) {
+    {
+        const std::lock_guard lock(endMutex_);
+        expectNoEnd();
+    }
+    map_->writeDirect(kChannelCommand, kStopChannel, &status);
+    map_->writeField(kInterruptsOff, 1, &status);
+    map_->writeField(kLinkInterruptOff, 1, &status);
+    path_.selectDMAChannel(iAIDataPath::kNoChannel, status);
+    if (schedulerAction_ != nullptr)
+        runMerged(status, [this](tStatus2& own) { schedulerAction_->disarm(own); });
+}
+
+void tBaseAIImmediateDMATap::resetChannel(tStatus2& status) {
+    isChannelProgrammed_ = false;
+    map_->writeDirect(kChannelCommand, kResetChannel, &status);
+    for (const tChannelRegisterID id :
+         {kChannelControl, kChannelIdle2C, kChannelIdle08, kMemoryPort, kDevicePort, kLinkPort, kLinkAddress,
+          kChannelIdle28, kMemoryAddress, kDeviceAddress})
+        map_->refresh(id, &status);
+}
+
+void tBaseAIImmediateDMATap::programChannel(tStatus2& status) {
+    for (const tSetting& setting : kProgram)
+        map_->setField(setting.field, setting.value, &status);
+    map_->setField(kHasMemoryLimit, !port_.usesMarkers, &status);  // behind the last scan that has been read
+    for (const tChannelRegisterID port : {kMemoryPort, kDevicePort})
+        map_->setField(widthCode(port), port_.isWordWide ? kWidth32 : kWidth16, &status);
+    map_->setField(requestSource(kDevicePort), 4 + channelNumber_ % 4, &status);
+    for (const tChannelRegisterID id : kPrograms)
+        map_->flush(id, &status);
+    if (port_.isWordWide) {
+        map_->setField(kControlOption4, 2, &status);
+        map_->writeField(kControlOption6, 1, &status);
+    }
+    map_->writeRegister(kDeviceAddress, 0, &status);
+    isChannelProgrammed_ = status.code >= 0;
+}
+
+// ---- End
+
+void tBaseAIImmediateDMATap::onRecordEnd(tStatus2& status) {
+    endRun(tStatus2(), status);
+}
+
+void tBaseAIImmediateDMATap::finishPendingRead(const tStatus2& result, tStatus2& status) {
+    const std::lock_guard lock(endMutex_);
+    if (!hasEnded())
+        endRun(result, status);
+}
+
+void tBaseAIImmediateDMATap::endReading() {
+    i32 endCode = 0;
+    if (getState() >= kCommitted && !ring_.hasEnded(endCode))
+        ring_.end(0);
+    if (scanDone_ != nullptr)
+        scanDone_->signal(nullptr);
+}
+
+void tBaseAIImmediateDMATap::reportEnd(const tStatus2& given, tStatus2& status) {
+    tStatus2 result = given;
+    if (result.code == kStatusFIFOOverflow && map_->readField(kHasOverrun, nullptr) != 0) {
+        // The FIFO overflows behind a ring that nobody reads.
+        result.clear();
+        raise(result, kStatusOverwritten);
+    }
+    runMerged(status, [this](tStatus2& own) { resetChannel(own); });
+    runMerged(status, [this](tStatus2& own) { engine_.hammerStop(own); });
+    ring_.end(result.code);
+    if (scanDone_ != nullptr)
+        scanDone_->signal(nullptr);
+    nKvRt110::postEnd(eventSink_, result, status);
+}
+
+// Each scan, at interrupt level.
+u32 tBaseAIImmediateDMATap::resolve() {
+    tStatus2 status;
+    if (map_->readField(kIsLinkDone, &status) == 0)
+        return 0;
+    map_->writeDirect(kChannelCommand, kAcknowledgeLink, &status);
+    if (scanDone_ != nullptr)
+        scanDone_->signal(nullptr);
+    if (schedulerAction_ != nullptr)
+        schedulerAction_->fire(interruptCount_++, 0);
+    return 2;
+}
+
+// ---- Reading
+
+u32 tBaseAIImmediateDMATap::readScans(u16* destination, u32 scans, u32 timeout, u32 timeUnit,
+                                      tStatus2& status) {
+    if (status.code < 0)
+        return 0;
+    const tRecursiveLockGuard reading(reading_);
+    if (getState() < kCommitted) {
+        raise(status, kStatusObjectMissing);
+        return 0;
+    }
+    tScanRing::tHeader& header = ring_.getHeader();
+    const bool isExempt = header.checksLateness == 0 || header.exemptReadsDone <= header.exemptReads;
+    if (header.checksLateness != 0 && isExempt)
+        ++header.exemptReadsDone;
+    deadline_.setTimeout(timeout, timeUnit, &status.code);
+    deadline_.startIfFinite(&status.code);
+
+    u32 done = 0;
+    while (done < scans && status.code >= 0 &&
+           readScan(destination + done * samplesPerScan_, isExempt, status))
+        ++done;
+    if (done < scans && status.code < 0) {
+        const tStatus2 result = status;
+        endRun(result, status);
+    }
+    if (done > 0)
+        isFirstRead_ = false;
+    return done;
+}
+
+bool tBaseAIImmediateDMATap::readScan(u16* destination, bool isExempt, tStatus2& status) {
+    bool isOnTime = false;
+    if (!(port_.usesMarkers ? takeByMarkers(destination, isOnTime, status)
+                            : takeByPosition(destination, isOnTime, status)))
+        return false;
+    if (const i32 loss = watch_.look().code) {
+        raise(status, loss);
+        return false;
+    }
+    if (!isExempt && !isOnTime && status.code == 0)
+        raise(status, ring_.getHeader().latenessIsWarning != 0 ? kWarningLate : kStatusLate);
+    return true;
+}
+
+// False when the run has ended, or the time is over first.
+template <class IsWhole>
+bool tBaseAIImmediateDMATap::awaitScan(IsWhole isWhole, tStatus2& status) {
+    i32 endCode = 0;
+    while (status.code >= 0 && !ring_.hasEnded(endCode) && !isWhole()) {
+        if (!port_.usesMarkers && map_->readField(kHasOverrun, &status) != 0)
+            raise(status, kStatusOverwritten);
+        else if (deadline_.isExpired(&status.code) || !waitForData())
+            nSylRLP100::raiseWithDevice(status, kStatusTimeout, device_);
+    }
+    const bool hasEnded = ring_.hasEnded(endCode);
+    setCode(&status.code, endCode);
+    return !hasEnded && status.code >= 0;
+}
+
+bool tBaseAIImmediateDMATap::takeByPosition(u16* destination, bool& isOnTime, tStatus2& status) {
+    u32 address = map_->readRegister(kMemoryAddress, &status);  // where the next sample will stand
+    const u32 filling = ring_.findScan(address);
+    const bool skips = ring_.getHeader().newestOnly != 0 && filling != readPosition_;
+    const u32 scan = skips ? ring_.getPrevious(filling) : readPosition_;
+    const u32 next = ring_.getNext(scan);
+    const auto isWhole = [&] {
+        if (ring_.findScan(address) == scan)
+            address = map_->readRegister(kMemoryAddress, &status);
+        return ring_.findScan(address) != scan;
+    };
+    if (!awaitScan(isWhole, status))
+        return false;
+
+    ring_.copyScan(scan, destination);
+    isOnTime = scan == readPosition_ && ring_.placeInRing(address) == ring_.getAddress(next) &&
+               map_->readField(kWaitingBytes, &status) == 0;
+    readPosition_ = next;
+    if (map_->readField(kHasOverrun, &status) != 0)
+        raise(status, kStatusOverwritten);
+    map_->writeRegister(kMemoryLimit, ring_.getLastAddress(scan), &status, true);
+    return status.code >= 0;
+}
+
+// The scan before the read position is the last one that the channel reaches before it overwrites.
+bool tBaseAIImmediateDMATap::takeByMarkers(u16* destination, bool& isOnTime, tStatus2& status) {
+    const u32 last = ring_.getPrevious(readPosition_);
+    u32 scan = readPosition_;
+    while (ring_.getHeader().newestOnly != 0 && scan != last && ring_.hasBegun(ring_.getNext(scan)))
+        scan = ring_.getNext(scan);
+    const u32 next = ring_.getNext(scan);
+    if (!awaitScan([&] { return ring_.isWhole(scan); }, status))
+        return false;
+
+    ring_.copyScan(scan, destination);
+    if (ring_.hasBegun(last)) {
+        raise(status, kStatusOverwritten);
+        return false;
+    }
+    isOnTime = scan == readPosition_ && !ring_.hasBegun(next) && map_->readField(kWaitingBytes, &status) == 0;
+    for (; readPosition_ != next; readPosition_ = ring_.getNext(readPosition_))
+        ring_.mark(readPosition_);
+    return true;
+}
+
+// False when the time is over first.
+bool tBaseAIImmediateDMATap::waitForData() {
+    const tScanRing::tHeader& header = ring_.getHeader();
+    if (header.waitsForInterrupt != 0)
+        return scanDone_->wait(deadline_.waitTimeout(nullptr), nullptr) != 0;
+    if (header.yields != 0)
+        tThreadUtility::yield();
+    return true;
+}
+
+}  // namespace nSylP100

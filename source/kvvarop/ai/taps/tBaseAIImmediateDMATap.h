@@ -1,0 +1,108 @@
+#pragma once
+
+#include "kvhostp/iBus.h"
+#include "kvrtp/scheduler.h"
+#include "kvrtp/softwareActions.h"
+#include "kvvarop/ai/tBaseAIScanningFrontEndPrimitive.h"
+#include "kvvarop/ai/taps/iAIDataPath.h"
+#include "kvvarop/ai/taps/tBaseAIRunTap.h"
+#include "kvvarop/ai/taps/tScanRing.h"
+#include "kvvarop/tDeadline.h"
+#include "kvvarop/tDeviceWindows.h"
+
+namespace nSylP100 {
+
+// Hardware-timed single-point input: a DMA channel writes each scan into a small ring as it comes, and a
+// reader gets the next or the newest one without touching the FIFO.
+class tBaseAIImmediateDMATap final : public tBaseAIRunTap, private iBusInterruptResolver {
+  public:
+    enum class tWaitMode : u32 { kPoll = 1, kInterrupt = 2, kYield = 3 };
+    struct tSettings {
+        bool newestOnly = true;  // else the scans in their order
+        tWaitMode waitMode = tWaitMode::kPoll;
+        bool checksLateness = true;  // a read is late when it has missed a scan, or the next one has begun
+        bool latenessIsWarning = false;
+        u32 exemptReads = 100;  // one more read than this after arm is never late
+    };
+
+    // How the board hands its samples to the channel.
+    struct tPort {
+        bool isWordWide = false;   // two at a time
+        bool usesMarkers = false;  // the reader goes by the ring alone, and nothing holds the channel back
+    };
+
+    tBaseAIImmediateDMATap(const nKvBroker100::tGUID& device, const tDeviceWindows& windows, tPort port,
+                           iAIDataPath& path, const tBaseAIScanningFrontEndPrimitive& frontEnd,
+                           tBaseAIADC& converter, tBaseAITimingControllerPrimitive& engine,
+                           tBaseAIDeviceFIFO& fifo)
+        : tBaseAIRunTap("tBaseAIImmediateDMATap", converter, engine, fifo),
+          device_(device),
+          windows_(windows),
+          port_(port),
+          path_(path),
+          frontEnd_(frontEnd) {}
+    ~tBaseAIImmediateDMATap() override { unwind(); }
+
+    // Answers how many scans it has read.
+    u32 readScans(u16* destination, u32 scans, u32 timeout, u32 timeUnit, nKvDiag100::tStatus2& status);
+    u32 getSamplesPerScan() const { return samplesPerScan_; }
+    bool isFirstRead() const { return isFirstRead_; }  // no scan has been read since arm
+
+    // Ends the run and every read with this result, from any thread.
+    void finishPendingRead(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status);
+
+    void setEventSink(nKvRt110::iSoftwareActionStreamWritable* sink) { eventSink_ = sink; }
+    void setSchedulerAction(nKvSync100::iSchedulerAction* action) { schedulerAction_ = action; }
+
+    tSettings settings;  // in force from commit on
+
+  private:
+    void endReading() override;
+    void onReserve(nKvDiag100::tStatus2& status) override;
+    void onAttach(nKvDiag100::tStatus2& status) override;
+    void onCommit(nKvDiag100::tStatus2& status) override;
+    void onArm(nKvDiag100::tStatus2& status) override;
+    void onDisarm(nKvDiag100::tStatus2& status) override;
+    void onUncommit(nKvDiag100::tStatus2& status) override;
+    void onDetach(nKvDiag100::tStatus2& status) override;
+    void onRelease(nKvDiag100::tStatus2& status) override;
+    void onRecordEnd(nKvDiag100::tStatus2& status) override;
+    void reportEnd(const nKvDiag100::tStatus2& given, nKvDiag100::tStatus2& status) override;
+    u32 resolve() override;
+
+    void resetChannel(nKvDiag100::tStatus2& status);
+    void programChannel(nKvDiag100::tStatus2& status);
+    bool readScan(u16* destination, bool isExempt, nKvDiag100::tStatus2& status);
+    bool takeByPosition(u16* destination, bool& isOnTime, nKvDiag100::tStatus2& status);
+    bool takeByMarkers(u16* destination, bool& isOnTime, nKvDiag100::tStatus2& status);
+    template <class IsWhole>
+    bool awaitScan(IsWhole isWhole, nKvDiag100::tStatus2& status);
+    bool waitForData();
+
+    const nKvBroker100::tGUID& device_;
+    const tDeviceWindows& windows_;
+    const tPort port_;
+    iAIDataPath& path_;
+    const tBaseAIScanningFrontEndPrimitive& frontEnd_;
+    nKvRt110::iSoftwareActionStreamWritable* eventSink_ = nullptr;
+    nKvSync100::iSchedulerAction* schedulerAction_ = nullptr;
+
+    iDMAChannel* channel_ = nullptr;
+    u32 channelNumber_ = 0;
+    nSylRLP100::tVELTChannel* map_ = nullptr;
+    std::atomic<bool> isChannelProgrammed_ = false;
+
+    tScanRing ring_;
+    u32 samplesPerScan_ = 0;
+    u32 readPosition_ = 0;  // the oldest scan that has not been read
+    std::atomic<bool> isFirstRead_ = true;
+    tDeadline deadline_;
+
+    std::mutex endMutex_;  // a cancel comes at any time
+
+    u32 interrupt_ = 0;  // handle, 0: not attached
+    tSyncPointer scanDone_;
+    u64 interruptCount_ = 0;
+};
+
+}  // namespace nSylP100

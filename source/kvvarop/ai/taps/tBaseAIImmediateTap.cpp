@@ -1,0 +1,358 @@
+#include "kvvarop/ai/taps/tBaseAIImmediateTap.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "kvvarorlp/deviceStatus.h"
+
+using nKvDiag100::tStatus2;
+
+namespace nSylP100 {
+
+namespace {
+
+u32 getLagWindow(const nSylRLP100::tAIFIFORecord& fifo) {
+    const u32 unit = fifo.inputWindow != nullptr ? fifo.inputWindow->blockSizeInBytes : fifo.wordSizeInBytes;
+    return unit / fifo.sampleSizeInBytes - 1;
+}
+
+}  // namespace
+
+tBaseAIImmediateTap::tBaseAIImmediateTap(const nKvBroker100::tGUID& device,
+                                         const nSylRLP100::tAIRecord& record,
+                                         const tBaseAIScanningFrontEndPrimitive& frontEnd, iAIDataPath& path,
+                                         tBaseAIADC& converter, tBaseAITimingControllerPrimitive& engine,
+                                         tBaseAIDeviceFIFO& fifo)
+    : device_(device),
+      frontEnd_(frontEnd),
+      path_(path),
+      converter_(converter),
+      engine_(engine),
+      fifo_(fifo),
+      scanCountOffset_(record.converter->parameters->scanCountOffset),
+      lagWindow_(getLagWindow(*record.fifo)),
+      watch_(converter, fifo) {}
+
+tBaseAIImmediateTap::~tBaseAIImmediateTap() {
+    unwind();
+}
+
+void tBaseAIImmediateTap::onAttach(tStatus2& status) {
+    engine_.addLastConvertObserver(*this, status);
+    buildScanTable(status);
+    prepareSkipping(status);
+    fifo_.settings.isOneSamplePerWord = getRepeatedRecord() % 2 != 0;  // where the FIFO can
+    setWaiter(createWaiter(settings.waiterMode, device_, engine_, deadline_, status));
+}
+
+void tBaseAIImmediateTap::onDetach(tStatus2&) {
+    setWaiter(nullptr);
+    fifo_.settings.isOneSamplePerWord = false;
+    engine_.removeLastConvertObserver(*this);
+}
+
+void tBaseAIImmediateTap::setWaiter(std::unique_ptr<iWaiter> waiter) {
+    const std::lock_guard lock(waiterMutex_);
+    waiter_.swap(waiter);
+}
+
+void tBaseAIImmediateTap::onArm(tStatus2&) {
+    isCancelled_ = false;
+    hasRecordEnded_ = false;
+    scanIndex_ = 0;
+    samplesTaken_ = keptCount_ = leftAtLook_ = takenSinceLook_ = 0;
+    isFirstScan_ = true;
+    isScanStarted_ = isComplete_ = isNextInDoubt_ = false;
+    scansRead_ = 0;
+    countedReads_ = 0;
+}
+
+void tBaseAIImmediateTap::buildScanTable(tStatus2& status) {
+    const auto& timing = engine_.getSettings();
+    const u32 scanStop = timing.scanStop.source;
+    constexpr u32 kSoftware = 19, kLow = 31;
+
+    scanTable_.clear();
+    tryAllocate(&status.code, [&] {
+        if (timing.timingMode == tBaseAITimingControllerPrimitive::kOnDemand) {
+            scanTable_.push_back(1);
+        } else if (scanStop == 0) {
+            for (const tAIChannelEntry& channel : frontEnd_.getChannels())
+                scanTable_.push_back(channel.producesSample() ? timing.divisor : 0);
+        } else if (scanStop == kSoftware || scanStop == kLow) {
+            u32 samples = 0;
+            for (const tAIChannelEntry& channel : frontEnd_.getChannels()) {
+                if (!channel.producesSample())
+                    continue;
+                samples += timing.divisor;
+                if (channel.isGroupEnd != 0)
+                    scanTable_.push_back(std::exchange(samples, 0));
+            }
+        }
+    });
+    samplesPerRound_ = std::accumulate(scanTable_.begin(), scanTable_.end(), u64{0});
+    largestScan_ = scanTable_.empty() ? 0 : std::ranges::max(scanTable_);
+}
+
+// And makes room for the longest scan with all that is dropped around it.
+void tBaseAIImmediateTap::prepareSkipping(tStatus2& status) {
+    constexpr u64 kLongest = 1 << 24;
+    isSkipping_ = settings.isSkipping && !isPlain();
+    firstSkip_ = isSkipping_ ? tSkip{settings.skipBeforeFirst, settings.skipAfterFirst} : tSkip{};
+    laterSkip_ = isSkipping_ ? tSkip{settings.skipBeforeLater, settings.skipAfterLater} : tSkip{};
+    const u64 scan = largestScan_;
+    const u64 rounds =
+        1 + std::max(u64{firstSkip_.before} + firstSkip_.after, u64{laterSkip_.before} + laterSkip_.after);
+    if (scan > kLongest / rounds)
+        raise(status, kStatusNoMemory);
+    tryAllocate(&status.code, [&] { kept_.resize(static_cast<std::size_t>(scan * rounds)); });
+}
+
+// ---- Reading
+
+u32 tBaseAIImmediateTap::readScans(u16* destination, u32 scans, u32 timeout, u32 timeUnit, tStatus2& status) {
+    if (status.code < 0)
+        return 0;
+    const tRecursiveLockGuard reading(reading_);
+    const i32 refusal = isComplete_ || getState() < kArmed ? kStatusRunHasEnded
+                        : waiter_ == nullptr               ? kStatusObjectMissing
+                        : scanTable_.empty()               ? kStatusInconsistent
+                                                           : 0;
+    if (refusal != 0) {
+        nSylRLP100::raiseWithDevice(status, refusal, device_);
+        return 0;
+    }
+    deadline_.setTimeout(timeout, timeUnit, &status.code);
+    deadline_.startIfFinite(&status.code);
+
+    const auto& timing = engine_.getSettings();
+    const u32 recordLength = timing.scanCount > scanCountOffset_ ? timing.scanCount - scanCountOffset_ : 0;
+    const bool endsWithRecord = timing.isFinite() && timing.retriggerable == 0 && timing.preTriggerScans == 0;
+    if (endsWithRecord)
+        scans = std::min(scans, recordLength - scansRead_);
+
+    u32 done = 0;
+    if (isPlain())
+        done = awaitScans(destination, scans, status);
+    else
+        while (done < scans && readOne(destination, status))
+            ++done;
+
+    scansRead_ += done;
+    isComplete_ = endsWithRecord && scansRead_ >= recordLength;
+    return done;
+}
+
+// One scan by the chosen routine. False when it is not whole.
+bool tBaseAIImmediateTap::readOne(u16*& destination, tStatus2& status) {
+    // A scan that has come too late for the last read is this one's.
+    const bool hasCome = isScanStarted_ && (keptCount_ > 0 || !fifo_.isEmpty(status, true));
+    if (settings.isPrimed && !hasCome) {
+        hasRecordEnded_ = false;
+        isScanStarted_ = true;
+        engine_.start(status);
+    }
+    const bool isExempt = countedReads_ <= settings.backlogGraceReads;
+    if (settings.isCounted && isExempt)
+        ++countedReads_;
+
+    // Draining, every pass writes to the same place.
+    bool isWhole, isMoreWaiting;
+    u16* end;
+    u32 passes = 0;
+    u64 moved = 0;
+    do {
+        end = destination;
+        isWhole = awaitScans(end, 1, status) != 0;
+        ++passes;
+        moved += static_cast<u64>(end - destination) * sizeof(u16);
+        if (settings.isDraining && settings.isCounted && moved > fifo_.getSize())
+            nSylRLP100::raiseWithDevice(status, kStatusOverwritten, device_);
+        isMoreWaiting = (settings.isDraining || settings.isCounted) && status.code >= 0 && !isCancelled_ &&
+                        !fifo_.isEmpty(status);
+    } while (settings.isDraining && isMoreWaiting);
+    destination = end;
+
+    const bool isLate = settings.isDraining ? passes > 1 : isMoreWaiting;
+    if (settings.isCounted && !isExempt && isLate && status.code == 0)
+        nSylRLP100::raiseWithDevice(status, settings.backlogIsWarning ? kWarningLate : kStatusLate, device_);
+    return isWhole;
+}
+
+// Takes what there is and waits for the rest. Answers how many scans are whole.
+u32 tBaseAIImmediateTap::awaitScans(u16*& destination, u32 scans, tStatus2& status) {
+    u32 done = 0;
+    bool isOnItsWay = false;
+    while (done < scans && status.code >= 0) {
+        const u32 taken =
+            isSkipping_ ? takeSkipping(destination, status) : takeScans(destination, scans - done, status);
+        done += taken;
+        if (isCancelled_) {
+            if (done < scans && !engine_.isRunning())
+                nSylRLP100::raiseWithDevice(status, kStatusRunHasEnded, device_);
+            break;
+        }
+        if (taken > 0) {  // with its signal that of a later scan may go, so look again before a wait
+            waiter_->onScanComplete();
+            isOnItsWay = false;
+            continue;
+        }
+        if (status.code < 0)
+            break;
+        if (deadline_.isExpired(&status.code)) {
+            nSylRLP100::raiseWithDevice(status, kStatusTimeout, device_);
+            break;
+        }
+        if (!isOnItsWay && waiter_->wait(status))
+            break;
+        isOnItsWay = !waiter_->isPolling();
+    }
+    return done;
+}
+
+// ---- Taking what is there, without a wait
+
+// So many scans in one go. Answers how many are whole, and keeps the one that is not.
+u32 tBaseAIImmediateTap::takeScans(u16*& destination, u32 scans, tStatus2& status) {
+    std::copy_n(kept_.begin(), keptCount_, destination);
+    u32 samples =
+        keptCount_ + takeSamples(destination + keptCount_, countSamples(scans) - keptCount_, status);
+    u32 done = 0;
+    for (; done < scans && samples >= scanTable_[scanIndex_]; ++done) {
+        samples -= scanTable_[scanIndex_];
+        finishScan(destination);
+    }
+    std::copy_n(destination, samples, kept_.begin());
+    keptCount_ = samples;
+    return done;
+}
+
+// One scan out of the samples around it.
+u32 tBaseAIImmediateTap::takeSkipping(u16*& destination, tStatus2& status) {
+    const tSkip& skip = isFirstScan_ ? firstSkip_ : laterSkip_;
+    const u32 scan = scanTable_[scanIndex_];
+    const u32 all = scan * (skip.before + 1 + skip.after);
+    keptCount_ += takeSamples(kept_.data() + keptCount_, all - keptCount_, status);
+    if (keptCount_ < all)
+        return 0;
+    std::copy_n(kept_.begin() + scan * skip.before, scan, destination);
+    keptCount_ = 0;
+    finishScan(destination);
+    return 1;
+}
+
+// Answers how many of the samples count. A loss is reported when all that came before it have been taken.
+u32 tBaseAIImmediateTap::takeSamples(u16* destination, u32 wanted, tStatus2& status) {
+    if (isNextInDoubt_) {
+        nSylRLP100::raiseWithDevice(status, kStatusConverterOverrun, device_);
+        return 0;
+    }
+    u32 taken = fifo_.readWords(destination, wanted, status);
+    samplesTaken_ += taken;
+    if (taken < wanted) {
+        const u32 last = takeLastSamples(destination + taken, wanted - taken, status);
+        samplesTaken_ += last;
+        taken += last;
+    }
+
+    const u32 left = taken == wanted && !fifo_.isEmpty(status) ? fifo_.countReady(status) : 0;
+    tLossWatch::tLoss loss = watch_.look();
+    if (loss.code == 0) {
+        leftAtLook_ = left;
+        takenSinceLook_ = 0;
+        return taken;
+    }
+    loss.margin = std::max(loss.margin, leftAtLook_);
+    taken = std::min(taken, loss.getMarginAfter(takenSinceLook_));
+    takenSinceLook_ += taken;
+    if (taken < wanted)
+        nSylRLP100::raiseWithDevice(status, loss.code, device_);
+    return taken;
+}
+
+// The last samples of a record have no partners to fill a FIFO word with, and are fetched alone. To fetch one
+// whose partner is just coming would lose that.
+u32 tBaseAIImmediateTap::takeLastSamples(u16* destination, u32 missing, tStatus2& status) {
+    if (getRepeatedRecord() != 0)
+        return takeBetweenRecords(destination, missing, status);
+    if (!hasRecordEnded_ || (settings.isPrimed && missing > lagWindow_))
+        return 0;
+    path_.awaitLastConversion();  // the end of a record is told when its last scan begins
+    return fifo_.read(destination, missing, status);
+}
+
+// Where the board begins the next record by itself, only the count tells that one has ended, and only the
+// latch that no scan has come between.
+u32 tBaseAIImmediateTap::takeBetweenRecords(u16* destination, u32 missing, tStatus2& status) {
+    u32 single = 0;
+    const auto isRecordWhole = [&] {
+        single = fifo_.countSingleSamples(status);
+        const u64 converted = samplesTaken_ + single + samplesPerRound_ * scanCountOffset_;
+        return single != 0 && converted % getRepeatedRecord() == 0 && fifo_.isEmpty(status);
+    };
+    if (!isRecordWhole())
+        return 0;
+    converter_.acknowledgeSampleStart(status);
+    path_.awaitLastConversion();
+    if (!isRecordWhole() || converter_.isSampleStartPending(status))
+        return 0;
+    const u32 taken = fifo_.read(destination, std::min(missing, single), status);
+    isNextInDoubt_ = converter_.isSampleStartPending(status);
+    return taken;
+}
+
+// Its samples; 0 unless one record follows another without the reader's doing.
+u64 tBaseAIImmediateTap::getRepeatedRecord() const {
+    const auto& timing = engine_.getSettings();
+    if (settings.isPrimed)
+        return 0;
+    if (timing.timingMode == tBaseAITimingControllerPrimitive::kTriggeredScans)
+        return samplesPerRound_;
+    return timing.isFinite() && timing.retriggerable != 0 ? samplesPerRound_ * timing.scanCount : 0;
+}
+
+// Of the present scan and those that follow it.
+u32 tBaseAIImmediateTap::countSamples(u32 scans) const {
+    const std::size_t entries = scanTable_.size();
+    u64 samples = scans / entries * samplesPerRound_;
+    for (std::size_t scan = 0; scan < scans % entries; ++scan)
+        samples += scanTable_[(scanIndex_ + scan) % entries];
+    return static_cast<u32>(std::min<u64>(samples, ~u32{0}));
+}
+
+void tBaseAIImmediateTap::finishScan(u16*& destination) {
+    destination += scanTable_[scanIndex_];
+    if (++scanIndex_ == scanTable_.size())
+        scanIndex_ = 0;
+    isFirstScan_ = isScanStarted_ = false;
+}
+
+// ---- The end
+
+void tBaseAIImmediateTap::cancel() {
+    const std::lock_guard lock(waiterMutex_);
+    isCancelled_ = true;
+    if (waiter_ != nullptr)
+        waiter_->wake();
+}
+
+void tBaseAIImmediateTap::stop(tStatus2& status) {
+    if (settings.isPrimed || engine_.getSettings().retriggerable != 0)
+        postDone(status);
+}
+
+u32 tBaseAIImmediateTap::notify(tBaseAITimingControllerPrimitive&, tStatus2&) {
+    hasRecordEnded_ = true;
+    return 1;
+}
+
+void tBaseAIImmediateTap::deferredNotify(tBaseAITimingControllerPrimitive&, tStatus2& status) {
+    if (engine_.getSettings().retriggerable == 0)
+        postDone(status);
+}
+
+void tBaseAIImmediateTap::postDone(tStatus2& status) {
+    nKvRt110::postEnd(eventSink_, tStatus2(), status);
+}
+
+}  // namespace nSylP100

@@ -1,0 +1,119 @@
+#pragma once
+
+#include <atomic>
+#include <mutex>
+#include <vector>
+
+#include "kvrtp/softwareActions.h"
+#include "kvvarop/ai/tBaseAIScanningFrontEndPrimitive.h"
+#include "kvvarop/ai/taps/iAIDataPath.h"
+#include "kvvarop/ai/taps/tBaseAITap.h"
+#include "kvvarop/ai/taps/tLossWatch.h"
+#include "kvvarop/ai/waiters.h"
+#include "kvvarorlp/boards/boardDescriptor.h"
+
+namespace nSylP100 {
+
+// Gives a reader the scans that it asks for, straight from the FIFO.
+class tBaseAIImmediateTap final : public tBaseAITap,
+                                  private tBaseAITimingControllerPrimitive::iLastConvertObserver {
+  public:
+    struct tSettings {
+        bool isPrimed = false;    // every read starts the timing engine first
+        bool isCounted = false;   // a read that leaves samples behind is late
+        bool isDraining = false;  // a read goes on while there are samples, and the newest scan stays
+        bool isSkipping = false;  // samples around each scan are dropped; not in plain reads
+        bool backlogIsWarning = false;
+        u32 backlogGraceReads = 100;  // after arm; these are never late
+        tWaiterMode waiterMode = tWaiterMode::kNop;
+        u32 skipBeforeFirst = 0;  // for each sample of the first scan after arm
+        u32 skipBeforeLater = 0;
+        u32 skipAfterFirst = 0;
+        u32 skipAfterLater = 0;
+    };
+
+    tBaseAIImmediateTap(const nKvBroker100::tGUID& device, const nSylRLP100::tAIRecord& record,
+                        const tBaseAIScanningFrontEndPrimitive& frontEnd, iAIDataPath& path,
+                        tBaseAIADC& converter, tBaseAITimingControllerPrimitive& engine,
+                        tBaseAIDeviceFIFO& fifo);
+    ~tBaseAIImmediateTap() override;
+
+    // Answers how many scans are whole. A scan that was cut off is kept, and the next read begins with it.
+    u32 readScans(u16* destination, u32 scans, u32 timeout, u32 timeUnit, nKvDiag100::tStatus2& status);
+    u32 getSamplesPerScan() const { return largestScan_; }
+    bool isFirstRead() const { return scansRead_ == 0; }  // no scan has been read since arm
+    void cancel();                                        // ends a read, from any thread
+
+    // The task has ended the run.
+    void stop(nKvDiag100::tStatus2& status);
+    void setEventSink(nKvRt110::iSoftwareActionStreamWritable* sink) { eventSink_ = sink; }
+
+    tSettings settings;  // in force from attach on
+
+  private:
+    void endReading() override { cancel(); }
+    void onAttach(nKvDiag100::tStatus2& status) override;
+    void onArm(nKvDiag100::tStatus2& status) override;
+    void onDetach(nKvDiag100::tStatus2& status) override;
+    u32 notify(tBaseAITimingControllerPrimitive& engine, nKvDiag100::tStatus2& status) override;
+    void deferredNotify(tBaseAITimingControllerPrimitive& engine, nKvDiag100::tStatus2& status) override;
+
+    bool isPlain() const { return !settings.isPrimed && !settings.isCounted && !settings.isDraining; }
+    void buildScanTable(nKvDiag100::tStatus2& status);
+    void prepareSkipping(nKvDiag100::tStatus2& status);
+    void setWaiter(std::unique_ptr<iWaiter> waiter);
+    bool readOne(u16*& destination, nKvDiag100::tStatus2& status);
+    u32 awaitScans(u16*& destination, u32 scans, nKvDiag100::tStatus2& status);
+    u32 takeScans(u16*& destination, u32 scans, nKvDiag100::tStatus2& status);
+    u32 takeSkipping(u16*& destination, nKvDiag100::tStatus2& status);
+    u32 takeSamples(u16* destination, u32 wanted, nKvDiag100::tStatus2& status);
+    u32 takeLastSamples(u16* destination, u32 missing, nKvDiag100::tStatus2& status);
+    u32 takeBetweenRecords(u16* destination, u32 missing, nKvDiag100::tStatus2& status);
+    u64 getRepeatedRecord() const;
+    u32 countSamples(u32 scans) const;
+    void finishScan(u16*& destination);
+    void postDone(nKvDiag100::tStatus2& status);
+
+    const nKvBroker100::tGUID& device_;
+    const tBaseAIScanningFrontEndPrimitive& frontEnd_;
+    iAIDataPath& path_;
+    tBaseAIADC& converter_;
+    tBaseAITimingControllerPrimitive& engine_;
+    tBaseAIDeviceFIFO& fifo_;
+    const u32 scanCountOffset_;
+    const u32 lagWindow_;     // samples that may wait in the FIFO for others to fill a word
+    const tLossWatch watch_;  // no interrupt takes the latches away from this tap
+    nKvRt110::iSoftwareActionStreamWritable* eventSink_ = nullptr;
+
+    tDeadline deadline_;
+    std::mutex waiterMutex_;  // a cancel comes at any time
+    std::unique_ptr<iWaiter> waiter_;
+    std::atomic<bool> isCancelled_ = false;
+    std::atomic<bool> hasRecordEnded_ = false;
+
+    std::vector<u32> scanTable_;  // samples in each scan, taken in turn
+    u64 samplesPerRound_ = 0;     // of the whole table
+    u32 largestScan_ = 0;
+    std::size_t scanIndex_ = 0;
+    struct tSkip {
+        u32 before = 0, after = 0;  // dropped for each sample of the scan
+    };
+    bool isSkipping_ = false;
+    tSkip firstSkip_, laterSkip_;
+
+    // The first `keptCount_` are what has come of the present scan and of the samples around it.
+    std::vector<u16> kept_;
+    u32 keptCount_ = 0;
+    u64 samplesTaken_ = 0;
+    u32 leftAtLook_ = 0;          // samples surely in the FIFO at the last look that found no loss
+    u32 takenSinceLook_ = 0;      // and taken since
+    bool isNextInDoubt_ = false;  // a sample may have gone with the last ones of a record
+
+    std::atomic<u32> scansRead_ = 0;
+    u32 countedReads_ = 0;
+    bool isFirstScan_ = true;
+    bool isScanStarted_ = false;  // by a read that did not get it
+    bool isComplete_ = false;
+};
+
+}  // namespace nSylP100

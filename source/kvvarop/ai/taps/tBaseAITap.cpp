@@ -1,0 +1,59 @@
+#include "kvvarop/ai/taps/tBaseAITap.h"
+
+using nKvDiag100::tStatus2;
+
+namespace nSylP100 {
+
+struct tBaseAITap::tStep {
+    void (tBaseAITap::*up)(tStatus2&);
+    void (tBaseAITap::*down)(tStatus2&);
+};
+
+const tBaseAITap::tStep& tBaseAITap::getStepTo(u32 state) {
+    static constexpr tStep kSteps[] = {
+        {&tBaseAITap::onReserve, &tBaseAITap::onRelease},
+        {&tBaseAITap::onAttach, &tBaseAITap::onDetach},
+        {&tBaseAITap::onCommit, &tBaseAITap::onUncommit},
+        {&tBaseAITap::onArm, &tBaseAITap::onDisarm},
+    };
+    return kSteps[state - kReserved];
+}
+
+class tBaseAITap::tNoReader {
+  public:
+    explicit tNoReader(tBaseAITap& tap) : reading_(tap.reading_) {
+        if (reading_.tryTake())
+            return;
+        tap.endReading();
+        reading_.take(tPlatformClock::kNever);
+    }
+    ~tNoReader() { reading_.giveBack(); }
+
+  private:
+    tRecursiveLock& reading_;
+};
+
+void tBaseAITap::stepUp(tState state, tStatus2& status) {
+    if (status.code < 0)
+        return;
+    if (state_ < state - 1)
+        return raise(status, kStatusInconsistent);
+    const tNoReader here(*this);
+    const auto goBelow = [&](tStatus2& own) { stepDown(state - 1, own); };
+    nSylRLP100::runDropped(goBelow);
+    (this->*getStepTo(state).up)(status);
+    state_ = state;
+    nSylRLP100::undoOnError(status, goBelow);
+}
+
+void tBaseAITap::stepDown(u32 state, tStatus2& status) {
+    const tNoReader here(*this);
+    for (; state_ > state; --state_)
+        nSylRLP100::runMerged(status, [&](tStatus2& own) { (this->*getStepTo(state_).down)(own); });
+}
+
+void tBaseAITap::unwind() {
+    nSylRLP100::runDropped([this](tStatus2& own) { release(own); });
+}
+
+}  // namespace nSylP100

@@ -1,0 +1,57 @@
+#pragma once
+
+#include "kvhostp/threading/tRecursiveLock.h"
+#include "kvvarorlp/statusHelpers.h"
+
+namespace nSylP100 {
+
+// A data tap takes the samples out of the FIFO for a task: by DMA, at interrupts or when they are read. All
+// lead the same life, and a derived class adds its part of each step. A step up needs the one before it; one
+// that fails is taken back, and one that is taken again begins where it did before. A step down takes those
+// above it too, and works with an error in the status.
+class tBaseAITap {
+  public:
+    enum tState : u32 { kReleased = 1, kReserved, kAttached, kCommitted, kArmed };
+
+    virtual ~tBaseAITap() = default;
+
+    u32 getState() const { return state_; }
+
+    void reserve(nKvDiag100::tStatus2& status) { stepUp(kReserved, status); }
+    void attach(nKvDiag100::tStatus2& status) { stepUp(kAttached, status); }
+    void commit(nKvDiag100::tStatus2& status) { stepUp(kCommitted, status); }
+    void arm(nKvDiag100::tStatus2& status) { stepUp(kArmed, status); }
+    void disarm(nKvDiag100::tStatus2& status) { stepDown(kCommitted, status); }
+    void uncommit(nKvDiag100::tStatus2& status) { stepDown(kAttached, status); }
+    void detach(nKvDiag100::tStatus2& status) { stepDown(kReserved, status); }
+    void release(nKvDiag100::tStatus2& status) { stepDown(kReleased, status); }
+
+  protected:
+    // For the destructor of the last class, whose parts still stand.
+    void unwind();
+
+    // A thread of the application holds it as long as it reads. Whatever changes the tap ends that first.
+    tRecursiveLock reading_;
+    virtual void endReading() {}
+
+    virtual void onReserve(nKvDiag100::tStatus2&) {}
+    virtual void onAttach(nKvDiag100::tStatus2&) {}
+    virtual void onCommit(nKvDiag100::tStatus2&) {}
+    virtual void onArm(nKvDiag100::tStatus2&) {}
+    // Each of these gets a clean status.
+    virtual void onDisarm(nKvDiag100::tStatus2&) {}
+    virtual void onUncommit(nKvDiag100::tStatus2&) {}
+    virtual void onDetach(nKvDiag100::tStatus2&) {}
+    virtual void onRelease(nKvDiag100::tStatus2&) {}
+
+  private:
+    struct tStep;
+    class tNoReader;
+    static const tStep& getStepTo(u32 state);
+    void stepUp(tState state, nKvDiag100::tStatus2& status);
+    void stepDown(u32 state, nKvDiag100::tStatus2& status);
+
+    u32 state_ = kReleased;
+};
+
+}  // namespace nSylP100
