@@ -205,6 +205,13 @@ u32 tBufferOutputStreamUserModeSupervisor::write(u32 samples, u32 timeout, const
     return buffer_->write(samples, timeout, static_cast<const u8*>(buffer), status);
 }
 
+u32 tBufferOutputStreamUserModeSupervisor::continueWrite(u32 samples, u32 timeout, const void* buffer,
+                                                         tStatus2& status) {
+    if (status.code < 0 || !isLinked(status))
+        return 0;
+    return buffer_->continueWrite(samples, timeout, static_cast<const u8*>(buffer), status);
+}
+
 u32 tBufferOutputStreamUserModeSupervisor::getAvailableSpace(tStatus2& status) {
     return status.code >= 0 && isLinked(status) ? buffer_->getWriteableAggregates() : 0;
 }

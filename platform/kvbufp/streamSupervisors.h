@@ -116,6 +116,7 @@ class tBufferOutputStreamUserModeSupervisor final
     void stop() override;
     u32 write(u32 samples, u32 timeout, const void* buffer, u32 reserved,
               nKvDiag100::tStatus2& status) override;
+    u32 continueWrite(u32 samples, u32 timeout, const void* buffer, nKvDiag100::tStatus2& status) override;
     u32 getAvailableSpace(nKvDiag100::tStatus2& status) override;
     u32 getSampleSizeInBytes() override { return buffer_ != nullptr ? buffer_->getAggregateSize() : 0; }
 };

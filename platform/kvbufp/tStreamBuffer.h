@@ -58,6 +58,7 @@ class tStreamBuffer final : public iBufferWriteable, public iBufferReadable<u8>,
     u32 getAggregateSize();  // bytes
     u32 getReadableAggregates();
     u32 write(u32 aggregates, u32 timeout, const u8* source, nKvDiag100::tStatus2& status);
+    u32 continueWrite(u32 aggregates, u32 timeout, const u8* source, nKvDiag100::tStatus2& status);
     u32 getWriteableAggregates();
 
     // ---- The board, through a tap
@@ -101,6 +102,8 @@ class tStreamBuffer final : public iBufferWriteable, public iBufferReadable<u8>,
 
     u64 getOldest() const { return written_ - std::min(written_, size_); }
     u64 getWriteable() const;
+    u32 fill(std::unique_lock<std::mutex>& lock, u32 aggregates, u64 deadline, const u8* source,
+             nKvDiag100::tStatus2& status);
     u64 getWaiting() const;
     u32 give(u8* data, u32 bytes);
     void keepRefused(const u8* data, u32 bytes, u32 rewinds);
@@ -131,6 +134,7 @@ class tStreamBuffer final : public iBufferWriteable, public iBufferReadable<u8>,
     bool isInUse_ = false;    // it has begun or given something since it was rewound
     bool isRewound_ = false;  // and not used since: the next write replaces what it holds
     u32 rewinds_ = 0;
+    u32 rewindsAtWrite_ = 0;  // when the last write began
 
     tPhase phase_ = kIdle;
     nKvDiag100::tStatus2 finalStatus_;

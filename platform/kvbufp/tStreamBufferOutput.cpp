@@ -31,9 +31,19 @@ bool tStreamBuffer::holdsWholeRounds() {
 // ---- The application
 
 u32 tStreamBuffer::write(u32 aggregates, u32 timeout, const u8* source, tStatus2& status) {
-    const u64 deadline = getDeadline(timeout);
     std::unique_lock lock(mutex_);
-    const u32 cancels = cancels_, rewinds = rewinds_;
+    rewindsAtWrite_ = rewinds_;
+    return fill(lock, aggregates, getDeadline(timeout), source, status);
+}
+
+u32 tStreamBuffer::continueWrite(u32 aggregates, u32 timeout, const u8* source, tStatus2& status) {
+    std::unique_lock lock(mutex_);
+    return fill(lock, aggregates, getDeadline(timeout), source, status);
+}
+
+u32 tStreamBuffer::fill(std::unique_lock<std::mutex>& lock, u32 aggregates, u64 deadline, const u8* source,
+                        tStatus2& status) {
+    const u32 cancels = cancels_, rewinds = rewindsAtWrite_;
     u32 done = 0;
     while (done < aggregates) {
         if (isCancelled_ || cancels != cancels_) {

@@ -45,6 +45,10 @@ class iOutputStream : public iStream {
     // Answers the number written. `reserved` is 0.
     virtual u32 write(u32 samples, u32 timeout, const void* buffer, u32 reserved,
                       nKvDiag100::tStatus2& status) = 0;
+    // More of the last write. It fails as that one would have if the run has ended meanwhile.
+    virtual u32 continueWrite(u32 samples, u32 timeout, const void* buffer, nKvDiag100::tStatus2& status) {
+        return write(samples, timeout, buffer, 0, status);
+    }
     virtual u32 getAvailableSpace(nKvDiag100::tStatus2& status) = 0;  // unbuffered: kStatusNoBufferSpace
 };
 

@@ -1,6 +1,10 @@
 #include "kvtaskp_task/tDataPath.h"
 
+#include <algorithm>
+
 #include "kvdiagp/statusHelpers.h"
+#include "kvhostp/iSync.h"
+#include "kvhostp/tPlatformClock.h"
 #include "kvtaskp/terminals.h"
 #include "kvtaskp_task/tTaskExperts.h"
 
@@ -13,6 +17,7 @@ void tDataPath::prepare(const tTaskExperts& experts, tStatus2& status) {
         return;
     findStream(experts, status);
     findExpressions(experts, status);
+    tryAllocate(&status.code, [&] { piece_.resize(std::size_t{getPieceLength()} * frameWidth_); });
     isPrepared_ = status.code >= 0;
 }
 
@@ -57,21 +62,68 @@ void tDataPath::findExpressions(const tTaskExperts& experts, tStatus2& status) {
     }
 }
 
-u8* tDataPath::getFrames(u32 count, tStatus2& status) {
-    const u64 bytes = u64{count} * frameWidth_;
-    if (bytes > frames_.max_size())
-        raise(status, kStatusNoMemory);
-    else if (bytes > frames_.size())
-        tryAllocate(&status.code, [&] { frames_.resize(static_cast<std::size_t>(bytes)); });
-    return frames_.data();
+// A stream moves as many bytes as its settings say, and the caller's buffer is as long as the experts say.
+bool tDataPath::fits(nKvStream100::iStream* stream, tStatus2& status) const {
+    if (stream == nullptr)
+        raise(status, kStatusObjectMissing);
+    else if (stream->getSampleSizeInBytes() != frameWidth_)
+        raise(status, kStatusInconsistent);
+    return status.code >= 0;
 }
 
-void tDataPath::scaleInput(u32 count, f64* values, tStatus2& status) const {
-    nKvScale200::evaluateFrames(inputs_, {frames_.data(), frameWidth_, count}, values, status);
+u32 tDataPath::getPieceLength() const {
+    constexpr u32 kPieceBytes = 32 * 1024;
+    return std::max(kPieceBytes / std::max(frameWidth_, 1u), 1u);
 }
 
-void tDataPath::scaleOutput(const f64* values, u32 count, tStatus2& status) {
-    nKvScale200::evaluateFrames(outputs_, values, {frames_.data(), frameWidth_, count}, status);
+// Calls move(first, length, timeout) until all has moved or a piece falls short. The pieces share the time.
+template <class Move>
+u32 tDataPath::moveInPieces(u32 count, u32 timeout, const tStatus2& status, Move move) const {
+    constexpr u64 kMillisecond = 1'000'000;
+    const u32 most = getPieceLength();
+    if (count <= most)
+        return move(0, count, timeout);
+    const u64 begin = tPlatformClock::now();
+    u32 done = 0;
+    for (bool isWhole = true; isWhole && done < count && status.code >= 0;) {
+        const u64 spent = timeout == kWaitForever ? 0 : (tPlatformClock::now() - begin) / kMillisecond;
+        const u32 length = std::min(count - done, most);
+        const u32 moved = move(done, length, timeout - static_cast<u32>(std::min<u64>(spent, timeout)));
+        done += moved;
+        isWhole = moved == length;
+    }
+    return done;
+}
+
+u32 tDataPath::read(nKvStream100::iInputStream& stream, f64* values, u32 count, u32 timeout,
+                    tStatus2& status) {
+    return moveInPieces(count, timeout, status, [&](std::size_t first, u32 length, u32 left) {
+        const u32 moved = stream.read(length, left, piece_.data(), nullptr, nullptr, status);
+        tStatus2 scaling;  // what came before an error counts
+        nKvScale200::evaluateFrames(inputs_, {piece_.data(), frameWidth_, moved},
+                                    values + first * inputs_.size(), scaling);
+        status.mergeStatus(scaling);
+        return scaling.code >= 0 ? moved : 0;
+    });
+}
+
+// One refused value leaves all unwritten, so a call of several pieces is first scaled on trial.
+u32 tDataPath::write(nKvStream100::iOutputStream& stream, const f64* values, u32 count, u32 timeout,
+                     tStatus2& status) {
+    const auto scale = [&](std::size_t first, u32 length) {
+        nKvScale200::evaluateFrames(outputs_, values + first * outputs_.size(),
+                                    {piece_.data(), frameWidth_, length}, status);
+        return status.code >= 0;
+    };
+    if (count > getPieceLength())
+        moveInPieces(count, kWaitForever, status,
+                     [&](u32 first, u32 length, u32) { return scale(first, length) ? length : 0; });
+    return moveInPieces(count, timeout, status, [&](u32 first, u32 length, u32 left) {
+        if (!scale(first, length))
+            return 0u;
+        return first == 0 ? stream.write(length, left, piece_.data(), 0, status)
+                          : stream.continueWrite(length, left, piece_.data(), status);
+    });
 }
 
 }  // namespace nKvExpert200

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "kvtaskp/scaling.h"
+#include "kvtaskp/streams.h"
 
 namespace nKvExpert200 {
 
@@ -19,17 +20,21 @@ class tDataPath {
     void prepare(const tTaskExperts& experts, nKvDiag100::tStatus2& status);
     void forget() { isPrepared_ = false; }
     u32 getPrimitiveID() const { return primitiveID_; }
-    u32 getFrameWidth() const { return frameWidth_; }
 
-    // Room for so many frames. It allocates only for more than ever before.
-    u8* getFrames(u32 count, nKvDiag100::tStatus2& status);
-    // Between those frames and the values of all channels.
-    void scaleInput(u32 count, f64* values, nKvDiag100::tStatus2& status) const;
-    void scaleOutput(const f64* values, u32 count, nKvDiag100::tStatus2& status);
+    // Whether the stream is there and moves frames of the size that the experts have told.
+    bool fits(nKvStream100::iStream* stream, nKvDiag100::tStatus2& status) const;
+    // The values of all channels pass a piece at a time, so that no length of a call needs more memory.
+    u32 read(nKvStream100::iInputStream& stream, f64* values, u32 count, u32 timeout,
+             nKvDiag100::tStatus2& status);
+    u32 write(nKvStream100::iOutputStream& stream, const f64* values, u32 count, u32 timeout,
+              nKvDiag100::tStatus2& status);
 
   private:
     void findStream(const tTaskExperts& experts, nKvDiag100::tStatus2& status);
     void findExpressions(const tTaskExperts& experts, nKvDiag100::tStatus2& status);
+    u32 getPieceLength() const;  // in frames
+    template <class Move>
+    u32 moveInPieces(u32 count, u32 timeout, const nKvDiag100::tStatus2& status, Move move) const;
 
     const tDirection direction_;
     bool isPrepared_ = false;
@@ -37,7 +42,7 @@ class tDataPath {
     u32 frameWidth_ = 0;
     std::vector<const nKvScale200::iInputExpression*> inputs_;  // by channel
     std::vector<const nKvScale200::iOutputExpression*> outputs_;
-    std::vector<u8> frames_;
+    std::vector<u8> piece_;
 };
 
 }  // namespace nKvExpert200

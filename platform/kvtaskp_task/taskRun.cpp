@@ -201,6 +201,18 @@ void tTask::endRun(i32 code) {
 
 // ---- Samples
 
+namespace {
+
+auto* getStream(iInputStreamPrimitiveSupervisor& supervisor, tStatus2& status) {
+    return supervisor.getInputStream(status);
+}
+
+auto* getStream(iOutputStreamPrimitiveSupervisor& supervisor, tStatus2& status) {
+    return supervisor.getOutputStream(status);
+}
+
+}  // namespace
+
 // While the stream is in use, nothing is taken down and so nothing compiled anew. A task that counts as
 // running is not started again: after the removal of its device it answers kStatusCancelled.
 template <class Supervisor, class Move>
@@ -221,69 +233,36 @@ u32 tTask::useStream(tDataPath& path, tState level, tStatus2& status, Move move)
         return 0;
     }
     u32 count = 0;
-    if (auto* const streams = nKvBroker100::castTo<Supervisor>(supervisor))
-        count = move(*streams);
-    else
+    auto* const streams = nKvBroker100::castTo<Supervisor>(supervisor);
+    if (streams == nullptr)
         raise(status, kStatusWrongClass);
+    else if (auto* const stream = getStream(*streams, status); path.fits(stream, status))
+        count = move(*stream);
     runtime_->endStreamUse(path.getPrimitiveID(), status);
     return count;
 }
 
-namespace {
-
-// A stream moves as many bytes as its settings say, and the caller's buffer is as long as the experts say.
-bool fits(nKvStream100::iStream* stream, const tDataPath& path, tStatus2& status) {
-    if (stream == nullptr)
-        raise(status, kStatusObjectMissing);
-    else if (stream->getSampleSizeInBytes() != path.getFrameWidth())
-        raise(status, kStatusInconsistent);
-    return status.code >= 0;
-}
-
-u32 readFrames(iInputStreamPrimitiveSupervisor& supervisor, const tDataPath& path, void* frames, u32 count,
-               u32 timeout, tStatus2& status) {
-    nKvStream100::iInputStream* const stream = supervisor.getInputStream(status);
-    return fits(stream, path, status) ? stream->read(count, timeout, frames, nullptr, nullptr, status) : 0;
-}
-
-u32 writeFrames(iOutputStreamPrimitiveSupervisor& supervisor, const tDataPath& path, const void* frames,
-                u32 count, u32 timeout, tStatus2& status) {
-    nKvStream100::iOutputStream* const stream = supervisor.getOutputStream(status);
-    return fits(stream, path, status) ? stream->write(count, timeout, frames, 0, status) : 0;
-}
-
-}  // namespace
-
 u32 tTask::read(f64* values, u32 samplesPerChannel, u32 timeout, tStatus2& status) {
-    return useStream<iInputStreamPrimitiveSupervisor>(input_, kRunning, status, [&](auto& supervisor) {
-        u8* const frames = input_.getFrames(samplesPerChannel, status);
-        const u32 count =
-            status.code >= 0 ? readFrames(supervisor, input_, frames, samplesPerChannel, timeout, status) : 0;
-        tStatus2 scaling;  // what came before an error counts
-        input_.scaleInput(count, values, scaling);
-        status.mergeStatus(scaling);
-        return scaling.code >= 0 ? count : 0;
+    return useStream<iInputStreamPrimitiveSupervisor>(input_, kRunning, status, [&](auto& stream) {
+        return input_.read(stream, values, samplesPerChannel, timeout, status);
     });
 }
 
 u32 tTask::write(const f64* values, u32 samplesPerChannel, u32 timeout, tStatus2& status) {
-    return useStream<iOutputStreamPrimitiveSupervisor>(output_, kCommitted, status, [&](auto& supervisor) {
-        const u8* const frames = output_.getFrames(samplesPerChannel, status);
-        output_.scaleOutput(values, samplesPerChannel, status);
-        return status.code >= 0 ? writeFrames(supervisor, output_, frames, samplesPerChannel, timeout, status)
-                                : 0;
+    return useStream<iOutputStreamPrimitiveSupervisor>(output_, kCommitted, status, [&](auto& stream) {
+        return output_.write(stream, values, samplesPerChannel, timeout, status);
     });
 }
 
 u32 tTask::readRaw(void* buffer, u32 samplesPerChannel, u32 timeout, tStatus2& status) {
-    return useStream<iInputStreamPrimitiveSupervisor>(input_, kRunning, status, [&](auto& supervisor) {
-        return readFrames(supervisor, input_, buffer, samplesPerChannel, timeout, status);
+    return useStream<iInputStreamPrimitiveSupervisor>(input_, kRunning, status, [&](auto& stream) {
+        return stream.read(samplesPerChannel, timeout, buffer, nullptr, nullptr, status);
     });
 }
 
 u32 tTask::writeRaw(const void* buffer, u32 samplesPerChannel, u32 timeout, tStatus2& status) {
-    return useStream<iOutputStreamPrimitiveSupervisor>(output_, kCommitted, status, [&](auto& supervisor) {
-        return writeFrames(supervisor, output_, buffer, samplesPerChannel, timeout, status);
+    return useStream<iOutputStreamPrimitiveSupervisor>(output_, kCommitted, status, [&](auto& stream) {
+        return stream.write(samplesPerChannel, timeout, buffer, 0, status);
     });
 }
 

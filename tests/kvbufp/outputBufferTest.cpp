@@ -62,6 +62,19 @@ class OutputBuffer : public testing::Test, public nKvSerial100::iWriteable<u8> {
     i32 writeCode = 0;
 };
 
+TEST_F(OutputBuffer, TheRestOfAWriteDoesNotBeginTheNextRun) {
+    prepare(1, 4, true);
+    const u8 more = 7;
+    EXPECT_EQ(writeRamp(2), 2u);
+    EXPECT_EQ(buffer.continueWrite(1, 0, &more, status), 1u);
+    buffer.begin(run, status);
+    stop();
+    EXPECT_EQ(buffer.continueWrite(1, 0, &more, status), 0u);
+    EXPECT_EQ(std::exchange(status, {}).code, -200288);
+    buffer.begin(run, status);
+    EXPECT_EQ(generate(4), (tBytes{0, 1, 7, 0}));
+}
+
 TEST_F(OutputBuffer, RegeneratesItsContentAndBeginsAnewAfterAStop) {
     prepare(1, 4, true);
     EXPECT_EQ(writeRamp(3), 3u);

@@ -52,11 +52,15 @@ class TaskOnBoard : public testing::TestWithParam<const char*>, public tTaskRig 
         EXPECT_EQ(acquiring.read(volts.data(), 1000, 0, status), 1000u);
         acquiring.stop(status);
         EXPECT_EQ(status.code, 0);
+        EXPECT_EQ(countWrong(volts), 0u);
+        return seconds;
+    }
+
+    static u32 countWrong(const std::vector<f64>& volts) {
         u32 wrong = 0;
         for (u32 index = 0; index < volts.size(); ++index)
             wrong += !(std::abs(volts[index] - (index % 2 == 0 ? 2.5 : -7.0)) <= kVoltsPerCode);
-        EXPECT_EQ(wrong, 0u);
-        return seconds;
+        return wrong;
     }
 
     // What a thread that waits without limit, for samples or for the end, is told when `interrupt` comes.
@@ -105,13 +109,24 @@ TEST_P(TaskOnBoard, TheEndOfAStoppedRunIsNotThatOfTheNext) {
 
 TEST_P(TaskOnBoard, ReadingStartsItAndAllocatesOnlyOnce) {
     task->setAttribute(kSampleMode, kContinuous, status);
-    std::array<f64, 200> volts;
+    std::vector<f64> volts(2 * 20'001);
     task->read(volts.data(), 100, kPatience, status);
     tThreadUtility::sleep(100);
     const u64 before = countAllocations();
-    for (const u32 scans : {100, 37, 100})
+    for (const u32 scans : {100, 37, 20'001})
         EXPECT_EQ(task->read(volts.data(), scans, kPatience, status), scans);
     EXPECT_EQ(countAllocations(), before);
+    EXPECT_EQ(countWrong(volts), 0u);
+}
+
+TEST_P(TaskOnBoard, ThePiecesOfALongReadShareItsTime) {
+    task->setAttribute(kSampleMode, kContinuous, status);
+    std::vector<f64> volts(2 * 30'000);
+    const u32 count = task->read(volts.data(), 30'000, 2000, status);
+    EXPECT_EQ(takeCode(), -200474);
+    ASSERT_NEAR(count, 20'000, 30);
+    volts.resize(2 * count);
+    EXPECT_EQ(countWrong(volts), 0u);
 }
 
 TEST_P(TaskOnBoard, WhatCameBeforeATimeOutIsScaled) {

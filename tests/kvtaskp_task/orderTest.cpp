@@ -167,7 +167,7 @@ TEST_F(ScriptedTask, ARunningTaskTakesWhatAStrategyBringsToTheHardware) {
 TEST_F(ScriptedTask, AWriteIsScaledWholeOrNotAtAll) {
     create(u"Dev1/ao2");
     create(u"Dev1/ao0");
-    script.written.reserve(10'000);
+    script.written.reserve(100'000);
     std::vector<f64> volts(2 * 600, 0.0);
     volts[0] = 5, volts[1] = -10, volts[1198] = 10;
     EXPECT_EQ(task->write(volts.data(), 600, 0, status), 600u);
@@ -176,16 +176,23 @@ TEST_F(ScriptedTask, AWriteIsScaledWholeOrNotAtAll) {
     codes[2] = 16384, codes[0] = -32767, codes[1799] = 32767;
     EXPECT_EQ(script.written, codes);
 
+    constexpr u32 kLong = 20'001;  // several pieces
+    volts.resize(2 * kLong), codes.resize(3 * kLong);
+    volts.back() = 10, codes[3 * kLong - 3] = 32767;
+    script.written.clear();
     const u64 before = nTest::countAllocations();
-    task->write(volts.data(), 600, 0, status);
+    EXPECT_EQ(task->write(volts.data(), kLong, 0, status), kLong);
     EXPECT_EQ(nTest::countAllocations(), before);
+    EXPECT_EQ(script.written, codes);
 
     script.written.clear();
-    for (const f64 refused : {10.5, std::nan("")}) {
-        volts.back() = refused;
-        EXPECT_EQ(task->write(volts.data(), 600, 0, status), 0u);
-        EXPECT_EQ(takeCode(), -200077);
-    }
+    for (const u32 length : {600u, kLong})
+        for (const f64 refused : {10.5, std::nan("")}) {
+            const f64 kept = std::exchange(volts[2 * length - 1], refused);
+            EXPECT_EQ(task->write(volts.data(), length, 0, status), 0u);
+            EXPECT_EQ(takeCode(), -200077);
+            volts[2 * length - 1] = kept;
+        }
     EXPECT_TRUE(script.written.empty());
     EXPECT_EQ(task->writeRaw(codes.data(), 1, 0, status), 1u);
     EXPECT_EQ(script.written, (std::vector<i16>{-32767, 0, 16384}));
