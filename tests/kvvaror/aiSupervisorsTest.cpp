@@ -2,6 +2,9 @@
 #include "kvhostp/tWorker.h"
 #include "kvrtp/handles.h"
 #include "kvvaror/supervisors/iWaitForNextSampleClockPrimitiveSupervisor.h"
+#include "kvvaror/supervisors/tBaseAIDMATapSupervisor.h"
+#include "kvvaror/supervisors/tBaseAIImmediateTapSupervisor.h"
+#include "kvvaror/supervisors/tBaseAIInterruptTapSupervisor.h"
 #include "support/tAITask.h"
 
 namespace nSylR100 {
@@ -95,6 +98,22 @@ TEST_F(AISupervisors, EachTimingSettingReachesItsOwnPlace) {
     ASSERT_EQ(task.apply(), 0);
     EXPECT_EQ(list(got.recordStart), (tGroup{30, 31, 32, 33}));
     EXPECT_EQ(got.scanCount, 50u);
+}
+
+TEST(AITapSupervisors, GiveBackNothingWhileTheyHoldNoTap) {
+    const auto check = [](nKvRt100::iPrimitiveSupervisor&& supervisor) {
+        nKvDiag100::tStatus2 linking, unlinking, releasing;
+        supervisor.linkResource(linking);
+        supervisor.unlinkResource(unlinking);
+        supervisor.releaseResource(releasing);
+        supervisor.unlink(releasing);
+        EXPECT_EQ(linking.code, -50004);
+        EXPECT_EQ(releasing.code, 0);
+    };
+    check(tBaseAIDMATapSupervisor());
+    check(tBaseAIInterruptTapSupervisor());
+    check(tAIImmediateTapSupervisor());
+    check(tAIImmediateDMATapSupervisor());
 }
 
 TEST_F(AISupervisors, RefuseControlCodesAfterHavingRunThem) {

@@ -90,7 +90,11 @@ TEST(tRoutableAITest, SwitchesTheSourcesOfTheTimingEngineAtTheFlush) {
 
         // A second flush has nothing to say.
         ai.engine->setSampleClock(0, 0, 0, 0, test.status);
+        ai.engine->setSIClockOverride(1, test.status);
+        routable.setRoutingAttribute(0xFFFFFFFF, 1, test.status);
         routable.flush(test.status);
+        EXPECT_EQ(ai.engine->getSettings().siClockOverride, 1u);
+        ai.engine->setSIClockOverride(0, test.status);
         EXPECT_EQ(ai.engine->getSettings().recordStart.source, 0u);
     }
     ai.engine->uncommit(test.status);

@@ -49,7 +49,7 @@ void tRoutableAI::setRoutingAttribute(u32 id, u32 value, tStatus2&) {
     for (std::size_t i = 0; i < kRoutes.size(); ++i) {
         if (id == kRoutes[i].sourceID)
             sources_[i].code = value;
-        else if (id == kRoutes[i].polarityID)
+        else if (id == kRoutes[i].polarityID && id != kNone)
             sources_[i].polarity = value;
         else
             continue;

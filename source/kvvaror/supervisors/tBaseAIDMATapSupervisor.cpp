@@ -29,6 +29,8 @@ void tBaseAIDMATapSupervisor::tRemainderLinker::link(nKvRt100::iPrimitiveSupervi
 }
 
 void tBaseAIDMATapSupervisor::tRemainderLinker::linkResource(tStatus2& status) {
+    if (fifo_ == nullptr || coordinator_ == nullptr)
+        return raise(status, kStatusObjectMissing, {kAIDMATapTraits.unit});
     nKvBufD100::iDMATransferCoordinator* const coordinator = coordinator_->getTransferCoordinator(status);
     nKvSerial100::iReadable<u8>* const readable = chooseReadable(status);
     if (status.code >= 0)
@@ -46,7 +48,8 @@ nKvSerial100::iReadable<u8>* tBaseAIDMATapSupervisor::tRemainderLinker::chooseRe
 
 void tBaseAIDMATapSupervisor::tRemainderLinker::unlinkResource(tStatus2& status) {
     runMerged(status, [this](tStatus2& own) {
-        coordinator_->getTransferCoordinator(own)->setDeviceFIFOReadable(nullptr, own);
+        if (auto* const coordinator = coordinator_ != nullptr ? coordinator_->getTransferCoordinator(own) : nullptr)
+            coordinator->setDeviceFIFOReadable(nullptr, own);
     });
     readable_.fifo = nullptr;
 }

@@ -5,7 +5,6 @@
 namespace nSylR100 {
 
 using nKvDiag100::tStatus2;
-using nSylRLP100::runMerged;
 
 namespace {
 
@@ -95,7 +94,7 @@ u32 tBaseAIImmediateTapSupervisor<Tap>::read(u32 scans, u32 timeout, void* buffe
     if (tap == nullptr)
         return 0;
     const bool isPrimed = this->settings_.primed != 0;
-    if (isPrimed || tap->isFirstRead())
+    if (isPrimed ? listener != nullptr : tap->isFirstRead())
         nextTime_ = tHostSysInfo::getTime();
 
     const u32 done = tap->readScans(static_cast<u16*>(buffer), scans, timeout, kMilliseconds, status);
@@ -103,11 +102,10 @@ u32 tBaseAIImmediateTapSupervisor<Tap>::read(u32 scans, u32 timeout, void* buffe
         this->checkCancelled(status);
 
     const tHostTimeAbsolute period = isPrimed ? tHostTimeAbsolute() : this->settings_.timeValue;
-    if (listener != nullptr && done > 0) {
-        runMerged(status, [&](tStatus2& own) { listener->setFirstSampleTime(nextTime_, own); });
-        runMerged(status, [&](tStatus2& own) { listener->setSamplePeriod(period, own); });
-    }
-    nextTime_ = nextTime_.getLater(period, done);
+    if (done > 0)
+        nKvStream100::tellTiming(listener, nextTime_, period, status);
+    if (!isPrimed)
+        nextTime_ = nextTime_.getLater(period, done);
     return done;
 }
 

@@ -32,7 +32,6 @@ class tBaseAIImmediateTapSupervisor
     : public tTrackedSupervisor<Tap, tAIImmediateTapSettings, kAIImmediateTapTraits<Tap>>,
       public nKvStream100::iInputStreamPrimitiveSupervisor,
       public nKvStream100::iInputStream {
-    using tBase = tTrackedSupervisor<Tap, tAIImmediateTapSettings, kAIImmediateTapTraits<Tap>>;
     using tStatus2 = nKvDiag100::tStatus2;
 
   public:

@@ -18,6 +18,8 @@ void tBaseAIInterruptTapSupervisor::tDestinationLinker::link(nKvRt100::iPrimitiv
 }
 
 void tBaseAIInterruptTapSupervisor::tDestinationLinker::linkResource(tStatus2& status) {
+    if (buffer_ == nullptr || fifo_ == nullptr || tap_ == nullptr)
+        return raise(status, kStatusObjectMissing, {kAIInterruptTapTraits.unit});
     destination_.buffer = buffer_->getBufferWriteable(status);
     destination_.source.fifo = fifo_->getPrimitive(status);
     if (status.code >= 0)
@@ -25,7 +27,8 @@ void tBaseAIInterruptTapSupervisor::tDestinationLinker::linkResource(tStatus2& s
 }
 
 void tBaseAIInterruptTapSupervisor::tDestinationLinker::unlinkResource(tStatus2&) {
-    tap_->setDestination(nullptr);
+    if (tap_ != nullptr)
+        tap_->setDestination(nullptr);
     destination_.source.fifo = nullptr;
     destination_.buffer = nullptr;
 }

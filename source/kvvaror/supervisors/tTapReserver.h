@@ -10,7 +10,10 @@ class tTapReserver : public nKvRtkit100::iReserver {
   public:
     explicit tTapReserver(Tap* const& tap) : tap_(tap) {}
     void reserve(nKvDiag100::tStatus2& status) override { tap_->reserve(status); }
-    void release(nKvDiag100::tStatus2& status) override { tap_->release(status); }
+    void release(nKvDiag100::tStatus2& status) override {
+        if (tap_ != nullptr)
+            tap_->release(status);
+    }
 
   private:
     Tap* const& tap_;
