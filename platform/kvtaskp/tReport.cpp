@@ -49,15 +49,15 @@ template tReportValue::tReportValue(std::span<const char16_t* const>);
 template tReportValue::tReportValue(std::span<const tName>);
 
 tReport& tReport::add(u32 item, const tReportValue& value) {
-    tStatus2 dropped;
     if (value.value_ != nullptr)
-        addReportItem(item, *value.value_, dropped);
+        addReportItem(item, *value.value_, building_);
+    else
+        raise(building_, kStatusNoMemory);
     return *this;
 }
 
 tReport& tReport::addID(u32 item, i32 attributeID) {
-    tStatus2 dropped;
-    addReportItem(item, nKvDiag100::tPropertyIDReportable(attributeID), dropped);
+    addReportItem(item, nKvDiag100::tPropertyIDReportable(attributeID), building_);
     return *this;
 }
 
@@ -65,14 +65,12 @@ tReport& tReport::addValueOf(u32 item, i32 attributeID, const tReportValue& valu
     const auto* numbers = nKvBroker100::castTo<const tIntrinsicTypeReportable<i32>>(value.value_.get());
     if (numbers == nullptr || numbers->getValues().size() != 1)
         return add(item, value);
-    tStatus2 dropped;
-    addReportItem(item, nKvDiag100::tEnumPropertyReportable(attributeID, numbers->getValues()[0]), dropped);
+    addReportItem(item, nKvDiag100::tEnumPropertyReportable(attributeID, numbers->getValues()[0]), building_);
     return *this;
 }
 
 tReport& tReport::newLine() {
-    tStatus2 dropped;
-    addNewLine(dropped);
+    addNewLine(building_);
     return *this;
 }
 
@@ -82,10 +80,6 @@ tReport& tReport::attribute(i32 id, const tReportValue& value) {
 
 tReport& tReport::property(i32 id, const tReportValue& value) {
     return addID(kItemProperty, id).addValueOf(kItemValue, id, value);
-}
-
-tReport& tReport::conflict(i32 id, const tReportValue& value) {
-    return attribute(id).addValueOf(kItemConflictingValue, id, value);
 }
 
 tReport& tReport::outsideRange(i32 id, const tReportValue& requested, const tReportValue& minimum,

@@ -32,8 +32,8 @@ class tReportValue {
     std::unique_ptr<nKvDiag100::iVariantReportable> value_;  // null when there was no memory
 };
 
-// What an error is about, in the statement that raises it. Whatever fails while it is built only makes it
-// shorter.
+// What an error is about, in the statement that raises it. Whatever fails while it is built only ends it
+// there, so that no value stands behind another attribute than its own.
 //     raise(status, kCode, tReport().attribute(rate_).add(kItemMaximum, highest).newLine().device(guid));
 class tReport : public nKvDiag100::tStatus2Description {
   public:
@@ -48,12 +48,10 @@ class tReport : public nKvDiag100::tStatus2Description {
     tReport& channel(const tName& name) { return add(kItemChannel, name); }
     tReport& device(const nKvBroker100::tGUID& guid) { return add(kItemDevice, guid); }
 
-    // An attribute with a value, under the three pairs of numbers in use. A typed one gives its coerced
-    // value.
+    // An attribute with a value, under either pair of numbers. A typed one gives its coerced value.
     tReport& attribute(i32 id) { return addID(kItemAttribute, id); }
     tReport& attribute(i32 id, const tReportValue& value);  // kItemAttribute, kItemValue
     tReport& property(i32 id, const tReportValue& value);   // kItemProperty, kItemValue
-    tReport& conflict(i32 id, const tReportValue& value);   // kItemAttribute, kItemConflictingValue
     template <class T>
     tReport& attribute(const tAttribute<T>& typed) {
         return attribute(typed.getID(), typed.getCoercedValue());
@@ -62,15 +60,14 @@ class tReport : public nKvDiag100::tStatus2Description {
     tReport& property(const tAttribute<T>& typed) {
         return property(typed.getID(), typed.getCoercedValue());
     }
-    template <class T>
-    tReport& conflict(const tAttribute<T>& typed) {
-        return conflict(typed.getID(), typed.getCoercedValue());
-    }
 
     // A refused value: the attribute, what was asked for and what would have been allowed.
     tReport& outsideRange(i32 id, const tReportValue& requested, const tReportValue& minimum,
                           const tReportValue& maximum);
     tReport& notInList(i32 id, const tReportValue& requested, const tReportValue& allowed);
+
+  protected:
+    nKvDiag100::tStatus2 building_;
 };
 
 }  // namespace nKvExpert200

@@ -2,8 +2,8 @@
 
 #include "kvtaskp/attributeNames.h"
 #include "kvtaskp/experts.h"
-#include "kvtaskp/tReport.h"
 #include "kvvarorlp/boards/terminalNames.h"
+#include "kvvarorlp/statusDescriptions.h"
 #include "kvvarorlp/values/tolerance.h"
 
 // The framework's words that every expert uses, under their short names.
@@ -29,6 +29,7 @@ using nKvExpert200::tName;
 using nKvExpert200::tReport;
 using enum nKvExpert200::tAttributeState;
 using tControlAdder = nKvExpert200::iControlProviderExpert::tAdder;
+using tConflicts = nSylR100::nKvUmbrel_1_0::tConflictingAttributesStatusDescription;
 
 using nSylRLP100::approximatelyEqual;
 using nSylRLP100::definitelyLess;

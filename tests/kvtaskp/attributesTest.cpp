@@ -188,17 +188,12 @@ TEST(Report, KeepsItsItemsInOrderAndKnowsEnumerations) {
     tStatus2 status;
     tAttribute<i32> mode{kSampleMode};
     mode.setDefault(kFinite, status);
-    raise(status, -1,
-          tReport()
-              .attribute(mode)
-              .newLine()
-              .conflict(kSampleClockDivisor, u"-")
-              .property(kSampleClockRate, 0.5));
+    raise(status, -1, tReport().attribute(mode).newLine().property(kSampleClockRate, 0.5));
     const auto* report = nKvBroker100::castTo<nKvDiag100::tStatus2Description>(status.getDescription());
     std::vector<u32> numbers;
     for (const nKvDiag100::tReportItem& item : report->getReportItems())
         numbers.push_back(item.number);
-    EXPECT_EQ(numbers, (std::vector<u32>{43, 83, 43, 25, 166, 83}));
+    EXPECT_EQ(numbers, (std::vector<u32>{43, 83, 166, 83}));
     EXPECT_EQ(report->findReportItem<nKvDiag100::tEnumPropertyReportable>(83)->getValue(), kFinite);
 }
 

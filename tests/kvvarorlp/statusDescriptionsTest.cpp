@@ -45,4 +45,12 @@ TEST(statusDescriptions, shrinkWithoutMemory) {
     }
     description.addNarrowStringReportItem(6, "PFI2");
     EXPECT_EQ(description.getReportItems().size(), 1u);
+
+    // A value never comes to stand behind the attribute before its own.
+    tConflictingAttributesStatusDescription conflicts;
+    {
+        const nKvHostSim::tAllocationLimit noMemory(0);
+        conflicts.addConflict(308, 7u);
+    }
+    EXPECT_TRUE(conflicts.addConflict(309, 0.5).getReportItems().empty());
 }

@@ -18,7 +18,7 @@ class iChildDeviceDisabler {
 };
 
 // Works on the board's own host, and asks for the children anew at each call. A child that has no client
-// to do it gives kStatusWindowNotFound.
+// to do it gives kStatusUnavailable.
 class tChildDeviceDisabler final : public iChildDeviceDisabler {
   public:
     tChildDeviceDisabler(const nKvRt120::tDriverProxy& proxy, nKvDiag100::tStatus2& status)

@@ -22,10 +22,12 @@ class tBaseDriverClient : public nKvRt120::iDriverClient,
     void initialize(nKvRt120::iDriverClientContext& context, tStatus2& status) override;
     // Whether the board's EEPROM answers, and is that of this model: else kStatusWrongIdentification.
     void verifyDevice(tStatus2& status) final;
+    // The way out of every state: a task that holds anything of the board is ended, with kStatusCancelled.
     void reset(tStatus2& status) final;
     nKvBroker100::tObject* queryInterface(const nKvBroker100::tClass& interfaceClass,
                                           tStatus2& status) override;
 
+    // Beside a task it gives kStatusHeldByOther and leaves the task alone.
     void disable(tStatus2& status) final;
     void enable(tStatus2& status) override;
 

@@ -175,9 +175,9 @@ struct tAITimingControllerSettings : tSettingsBlock<tAITimingControllerSettings>
     u32 timedLoopAttachKind = 0;
     u32 sampleStartPeriod = 0;
     nKvRt100::tGeneralIdentifier primitiveId;
-    std::vector<u32> timingValueList;  // carried, nobody reads this and the next
+    std::vector<u32> timingValueList;  // carried, nobody reads this and the next two
     u32 timingValue = 0xFFFFFFFF;
-    u64 timingValue64 = 0;  // the engine's two timed-loop words
+    u64 timingValue64 = 0;
 
     static auto listFields(auto& r) {
         return fields(asU64(r.processID), r.sourcesEnabled, r.timingMode, r.earlyStopExpected,

@@ -48,7 +48,8 @@ nKvSerial100::iReadable<u8>* tBaseAIDMATapSupervisor::tRemainderLinker::chooseRe
 
 void tBaseAIDMATapSupervisor::tRemainderLinker::unlinkResource(tStatus2& status) {
     runMerged(status, [this](tStatus2& own) {
-        if (auto* const coordinator = coordinator_ != nullptr ? coordinator_->getTransferCoordinator(own) : nullptr)
+        if (auto* const coordinator =
+                coordinator_ != nullptr ? coordinator_->getTransferCoordinator(own) : nullptr)
             coordinator->setDeviceFIFOReadable(nullptr, own);
     });
     readable_.fifo = nullptr;

@@ -141,7 +141,7 @@ void tAISampleLevelTimingExpert::compileCounts(tAITiming& timing, tStatus2& stat
     if (timing.isFinite)
         checkRecordLength(status);
     if (timing.isSinglePoint && !board_->aiRecord->isSinglePointCapable)
-        raise(status, kStatusSinglePointNotSupported, tReport().conflict(sampleMode_));
+        raise(status, kStatusSinglePointNotSupported, tConflicts().addConflict(sampleMode_));
 
     nSylR100::tAITimingControllerSettings& settings = engine_.settings;
     const u32 lag = getConverter().scanCountOffset;

@@ -64,23 +64,23 @@ void tAITransferPlan::decideOnBuffer(tStatus2& status) {
     attributes.bufferSize.setCoercedValue(isBuffered ? getAutomaticBufferSize() : 0, status);
     if (isBuffered && values.memoryOnly != 0)
         raise(status, kStatusMemoryOnlyWithAutomaticBuffer,
-              tReport()
-                  .conflict(kAIMemoryOnly, values.memoryOnly)
-                  .conflict(kAITransferMechanism, values.mechanism)
-                  .conflict(kSampleTimingType, timing.timingType)
-                  .conflict(kInputBufferSize, nTerminal::kNoValue));
+              tConflicts()
+                  .addConflict(kAIMemoryOnly, values.memoryOnly)
+                  .addConflict(kAITransferMechanism, values.mechanism)
+                  .addConflict(kSampleTimingType, timing.timingType)
+                  .addConflict(kInputBufferSize, nTerminal::kNoValue));
     if (!timing.usesSampleClock() && values.mechanism != kProgrammedIO)
         raise(status, kStatusMechanismWithOnDemand,
-              tReport()
-                  .conflict(kSampleTimingType, timing.timingType)
-                  .conflict(kAITransferMechanism, values.mechanism));
+              tConflicts()
+                  .addConflict(kSampleTimingType, timing.timingType)
+                  .addConflict(kAITransferMechanism, values.mechanism));
     if (!isBuffered)
         checkUnbuffered(status);
 }
 
 void tAITransferPlan::checkGivenBuffer(tStatus2& status) const {
     const auto refuse = [&](i32 code, i32 other, auto value) {
-        raise(status, code, tReport().conflict(attributes.bufferSize).conflict(other, value));
+        raise(status, code, tConflicts().addConflict(attributes.bufferSize).addConflict(other, value));
     };
     if (values.memoryOnly != 0)
         refuse(kStatusMemoryOnlyWithBuffer, kAIMemoryOnly, values.memoryOnly);
@@ -95,7 +95,9 @@ void tAITransferPlan::checkGivenBuffer(tStatus2& status) const {
 void tAITransferPlan::checkUnbuffered(tStatus2& status) const {
     if (values.mechanism == kInterrupts)
         raise(status, kStatusInterruptsNeedBuffer,
-              tReport().conflict(kAITransferMechanism, values.mechanism).conflict(attributes.bufferSize));
+              tConflicts()
+                  .addConflict(kAITransferMechanism, values.mechanism)
+                  .addConflict(attributes.bufferSize));
     else if (isByDMA() && !device.getInput().allowsUnbufferedDMA)
         raise(status, kStatusDMANeedsBuffer, tReport().device(device.guid));
     else if (isByDMA() && !timing.usesSampleClock())
@@ -120,20 +122,21 @@ void tAITransferPlan::chooseWaitMode(tStatus2& status) {
     if (mode.isDefault(status))
         mode.setCoercedValue(isBuffered ? kWaitSleep : hasClockInterrupt ? kWaitBlocking : kWaitPoll, status);
 
-    const auto refuse = [&](i32 code, tReport& report) {
+    const auto refuse = [&](i32 code, tConflicts& report) {
         raise(status, code,
-              report.conflict(kSampleTimingType, timing.timingType)
-                  .conflict(kAITransferMechanism, values.mechanism)
-                  .conflict(attributes.bufferSize));
+              report.addConflict(kSampleTimingType, timing.timingType)
+                  .addConflict(kAITransferMechanism, values.mechanism)
+                  .addConflict(attributes.bufferSize));
     };
     static constexpr i32 kUnbufferedModes[]{kWaitBlocking, kWaitPoll, kWaitYield};
     const i32 chosen = mode.getCoercedValue();
-    if (chosen == kWaitBlocking && isBuffered)
-        refuse(kStatusWaitForInterruptWithBuffer, tReport().conflict(mode));
-    else if (chosen == kWaitSleep && !isBuffered)
-        refuse(kStatusSleepNeedsBuffer,
-               tReport().notInList(kReadWaitMode, chosen, std::span<const i32>(kUnbufferedModes)).newLine());
-    else if (chosen == kWaitBlocking && timing.isSinglePoint && !hasClockInterrupt)
+    if (chosen == kWaitBlocking && isBuffered) {
+        refuse(kStatusWaitForInterruptWithBuffer, tConflicts().addConflict(mode));
+    } else if (chosen == kWaitSleep && !isBuffered) {
+        tConflicts report;
+        report.notInList(kReadWaitMode, chosen, std::span<const i32>(kUnbufferedModes)).newLine();
+        refuse(kStatusSleepNeedsBuffer, report);
+    } else if (chosen == kWaitBlocking && timing.isSinglePoint && !hasClockInterrupt)
         raise(status, kStatusWaitModesDisagree,
               tReport().property(kNextSampleClockWaitMode, timing.clockWaitMode).property(mode));
 }
@@ -220,9 +223,9 @@ void tAITransferPlan::chooseUnbufferedDetails(tStatus2& status) {
         values.memoryOnly = 1;
     if (timing.preTriggerSamples != 0)
         raise(status, kStatusValueOutOfRange,
-              tReport()
-                  .conflict(kReferenceTriggerType, timing.referenceTriggerType)
-                  .conflict(kAITransferMechanism, values.mechanism));
+              tConflicts()
+                  .addConflict(kReferenceTriggerType, timing.referenceTriggerType)
+                  .addConflict(kAITransferMechanism, values.mechanism));
 }
 
 }  // namespace nSylX100

@@ -97,7 +97,7 @@ void tAORefactorChannelExpert::verifyChannel(tStatus2& status) {
     const i32 mechanism = mechanism_.getCoercedValue();
     if (option6287_.getCoercedValue() != 0 && (mechanism == kInterrupts || mechanism == kDMA))
         raise(status, kStatusOutputOptionNeedsProgrammedIO,
-              tReport().conflict(option6287_).conflict(mechanism_));
+              tConflicts().addConflict(option6287_).addConflict(mechanism_));
     addChannelToStatus(status);
 }
 

@@ -128,20 +128,21 @@ void tAOTransferPlan::chooseMechanism(tStatus2& status) {
         return checkUnbuffered(status);
     }
     if (!timing.isHardwareTimed())
-        return raise(
-            status, kStatusBufferWithOnDemand,
-            tReport().conflict(attributes.bufferSize).conflict(kSampleTimingType, timing.timingType));
+        return raise(status, kStatusBufferWithOnDemand,
+                     tConflicts()
+                         .addConflict(attributes.bufferSize)
+                         .addConflict(kSampleTimingType, timing.timingType));
     if (!requested_.mechanism.isSet)
         mechanism = kDefaultMechanisms[device.getOutput().defaultMechanism];
     configureWaitMode(status);
     if (mechanism == kProgrammedIO)
         raise(status, kStatusOutputBufferWithProgrammedIO,
-              tReport().conflict(attributes.bufferSize).conflict(kAOTransferMechanism, mechanism));
+              tConflicts().addConflict(attributes.bufferSize).addConflict(kAOTransferMechanism, mechanism));
     if (requested_.option6287.value != 0)
         raise(status, kStatusOutputOptionNeedsProgrammedIO,
-              tReport()
-                  .conflict(kAOChannelAttribute6287, requested_.option6287.value)
-                  .conflict(kAOTransferMechanism, mechanism));
+              tConflicts()
+                  .addConflict(kAOChannelAttribute6287, requested_.option6287.value)
+                  .addConflict(kAOTransferMechanism, mechanism));
 
     resolveRequestCondition(status);
     if (isByInterrupts())
@@ -158,24 +159,24 @@ void tAOTransferPlan::configureWaitMode(tStatus2& status) {
         mode.setCoercedValue(kWaitYield, status);
     else if (!isBuffered() && mode.isSet(status))
         raise(status, kStatusWaitModeNotAllowed,
-              tReport()
-                  .conflict(mode)
-                  .conflict(kSampleTimingType, timing.timingType)
-                  .conflict(kSampleMode, timing.sampleMode)
-                  .conflict(attributes.bufferSize)
-                  .conflict(kAITransferMechanism, mechanism));
+              tConflicts()
+                  .addConflict(mode)
+                  .addConflict(kSampleTimingType, timing.timingType)
+                  .addConflict(kSampleMode, timing.sampleMode)
+                  .addConflict(attributes.bufferSize)
+                  .addConflict(kAITransferMechanism, mechanism));
 }
 
 void tAOTransferPlan::checkUnbuffered(tStatus2& status) const {
     if (mechanism != kProgrammedIO && timing.isSinglePoint())
         raise(status, kStatusOutputMechanismWithSinglePoint,
-              tReport().conflict(kAOTransferMechanism, mechanism));
+              tConflicts().addConflict(kAOTransferMechanism, mechanism));
     else if (mechanism != kProgrammedIO)
         raise(status, kStatusOutputMechanismNeedsBuffer,
-              tReport().conflict(attributes.bufferSize).conflict(kAOTransferMechanism, mechanism));
+              tConflicts().addConflict(attributes.bufferSize).addConflict(kAOTransferMechanism, mechanism));
     else if (getBufferSize() != 0)
         raise(status, kStatusBufferWithSinglePoint,
-              tReport().conflict(attributes.bufferSize).conflict(kSampleMode, timing.sampleMode));
+              tConflicts().addConflict(attributes.bufferSize).addConflict(kSampleMode, timing.sampleMode));
     else if (requested_.option6287.value != 0 && timing.isSoftwareUpdate)
         raise(status, kStatusOutputOptionWithSoftwareUpdate);
     else if (requested_.option6287.value != 0 && timing.isSinglePoint())

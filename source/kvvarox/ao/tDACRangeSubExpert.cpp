@@ -22,12 +22,12 @@ bool isGiven(const tAttributeBase& attribute) {
     return attribute.getState() == kStateUserSet;
 }
 
-tReport& addRequested(tReport& report, const tAttribute<f64>& attribute) {
-    return report.conflict(attribute.getID(), attribute.getUserValue());
+tConflicts& addRequested(tConflicts& report, const tAttribute<f64>& attribute) {
+    return report.addConflict(attribute.getID(), attribute.getUserValue());
 }
 
 void refuseTogether(const tAttribute<f64>& first, const tAttribute<f64>& second, tStatus2& status) {
-    tReport report;
+    tConflicts report;
     raise(status, kStatusValueOutOfRange, addRequested(addRequested(report, first), second));
 }
 
@@ -159,7 +159,7 @@ void tDACRangeSubExpert::verifyOutputRange(tScalingChannelExpert& channel, tStat
     checkAgainstReference(status);
     checkAgainstRange(status);
     if (maximum.getCoercedValue() < minimum.getCoercedValue()) {
-        tReport report;
+        tConflicts report;
         addRequested(addRequested(addRequested(report, maximum), minimum), offset.value);
         return raise(status, kStatusMaximumNotAboveMinimum, report);
     }
@@ -191,7 +191,7 @@ std::optional<tRange> tDACRangeSubExpert::chooseReference(tStatus2& status) {
         raise(status,
               reference.getExternalSources().empty() ? kStatusLimitsNeedOtherOffset
                                                      : kStatusLimitsNeedOtherOffsetOrReference,
-              addRequested(addLimits(tReport()), offset.value));
+              addRequested(addLimits(tConflicts()), offset.value));
         return std::nullopt;
     }
 
@@ -242,9 +242,9 @@ tRange tDACRangeSubExpert::chooseOffset(tStatus2& status) {
         return getOffsetRange();
     if (isGiven(reference.value))
         raise(status, kStatusLimitsNeedOtherReferenceOrOffset,
-              addRequested(addLimits(tReport()), reference.value));
+              addRequested(addLimits(tConflicts()), reference.value));
     else
-        raise(status, kStatusLimitsNeedOtherRangeOrOffset, addGivenEnds(addLimits(tReport())));
+        raise(status, kStatusLimitsNeedOtherRangeOrOffset, addGivenEnds(addLimits(tConflicts())));
     return {};
 }
 
@@ -283,13 +283,14 @@ void tDACRangeSubExpert::checkAgainstReference(tStatus2& status) const {
     if (isGiven(offset.value)) {
         if (offset.value.getCoercedValue() + volts <= minimum.getUserValue())
             raise(status, kStatusLimitsAgainstReferenceAndOffset,
-                  addLimits(tReport()).conflict(reference.value).conflict(offset.value));
+                  addLimits(tConflicts()).addConflict(reference.value).addConflict(offset.value));
     } else if (minimum.getUserValue() >= volts || maximum.getUserValue() <= -volts) {
         if (offset.getExternalSources().empty())
-            raise(status, kStatusLimitsNeedOtherReference, addLimits(tReport()).conflict(reference.value));
+            raise(status, kStatusLimitsNeedOtherReference,
+                  addLimits(tConflicts()).addConflict(reference.value));
         else
             raise(status, kStatusLimitsNeedOtherReferenceOrOffset,
-                  addRequested(addLimits(tReport()), reference.value));
+                  addRequested(addLimits(tConflicts()), reference.value));
     }
 }
 
@@ -302,19 +303,19 @@ void tDACRangeSubExpert::checkAgainstRange(tStatus2& status) const {
         return;
     if (isGiven(offset.value))
         raise(status, kStatusLimitsAgainstRangeAndOffset,
-              addLimits(tReport()).conflict(rangeLow).conflict(rangeHigh).conflict(offset.value));
+              addLimits(tConflicts()).addConflict(rangeLow).addConflict(rangeHigh).addConflict(offset.value));
     else
         raise(status,
               offset.getExternalSources().empty() ? kStatusLimitsNeedOtherRange
                                                   : kStatusLimitsNeedOtherRangeOrOffset,
-              addGivenEnds(addLimits(tReport())));
+              addGivenEnds(addLimits(tConflicts())));
 }
 
-tReport& tDACRangeSubExpert::addLimits(tReport&& report) const {
+tConflicts& tDACRangeSubExpert::addLimits(tConflicts&& report) const {
     return addRequested(addRequested(report, minimum), maximum);
 }
 
-tReport& tDACRangeSubExpert::addGivenEnds(tReport& report) const {
+tConflicts& tDACRangeSubExpert::addGivenEnds(tConflicts& report) const {
     for (const tAttribute<f64>* end : {&rangeHigh, &rangeLow})
         if (isGiven(*end))
             addRequested(report, *end);

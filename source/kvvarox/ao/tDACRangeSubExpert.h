@@ -47,8 +47,8 @@ class tDACRangeSubExpert {
     bool asksForUnipolar() const;
     tRange getRequest() const { return {minimum.getUserValue(), maximum.getUserValue()}; }
     tRange getOffsetRange() const;
-    tReport& addLimits(tReport&& report) const;
-    tReport& addGivenEnds(tReport& report) const;
+    tConflicts& addLimits(tConflicts&& report) const;
+    tConflicts& addGivenEnds(tConflicts& report) const;
 
     const tAOBoard* const device_;
     bool isBipolar_ = true;

@@ -14,8 +14,9 @@ void tCDIODeviceExpert::analyzeOnDemand(tStatus2& status) {
     if (!mechanism.isSet)
         mechanism.value = kProgrammedIO;
     if (mechanism.value != kProgrammedIO)
-        raise(status, kStatusMechanismWithOnDemand,
-              tReport().conflict(timingType_).conflict(getDirection().row.mechanism, mechanism.value));
+        raise(
+            status, kStatusMechanismWithOnDemand,
+            tConflicts().addConflict(timingType_).addConflict(getDirection().row.mechanism, mechanism.value));
     resolveWaitMode(status);
 }
 
@@ -68,7 +69,7 @@ void tCDIODeviceExpert::checkTimedLines(tStatus2& status) {
     for (const auto& channel : channelExperts) {
         if (!channel->isOutput() && channel->getTristate(status) == 0)
             return raise(status, kStatusTimedInputNeedsTristate,
-                         tReport().conflict(timingType_).conflict(kDITristate, 0u));
+                         tConflicts().addConflict(timingType_).addConflict(kDITristate, 0u));
     }
 }
 
@@ -82,7 +83,9 @@ void tCDIODeviceExpert::chooseMechanism(tStatus2& status) {
         mechanism.value = refusesBuffer ? kProgrammedIO : kDMA;
     if (isSizeSet && refusesBuffer != (mechanism.value == kProgrammedIO))
         raise(status, kStatusBufferAgainstMechanism,
-              tReport().conflict(direction.row.mechanism, mechanism.value).conflict(direction.bufferSize));
+              tConflicts()
+                  .addConflict(direction.row.mechanism, mechanism.value)
+                  .addConflict(direction.bufferSize));
 }
 
 // ---- Input
@@ -168,11 +171,11 @@ void tCDIODeviceExpert::resolveWaitMode(tStatus2& status) {
         direction.waitMode.setCoercedValue(stream.waitMode, status);
     } else if (isUsers) {
         raise(status, kStatusWaitModeNotAllowed,
-              tReport()
-                  .conflict(direction.waitMode)
-                  .conflict(timingType_)
-                  .conflict(kSampleMode, stream.acquisitionType)
-                  .conflict(direction.row.bufferSize, stream.bufferSize));
+              tConflicts()
+                  .addConflict(direction.waitMode)
+                  .addConflict(timingType_)
+                  .addConflict(kSampleMode, stream.acquisitionType)
+                  .addConflict(direction.row.bufferSize, stream.bufferSize));
     }
 }
 

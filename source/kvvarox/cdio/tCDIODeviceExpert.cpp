@@ -141,7 +141,7 @@ void tCDIODeviceExpert::compile(tStatus2& status) {
     const bool isTimed = timingType_.getCoercedValue() != kOnDemand;
     if (acquisitionType_.getCoercedValue() == kHardwareTimedSinglePoint)
         raise(status, isTimed ? kStatusSinglePointNotForLines : kStatusSinglePointNeedsClock,
-              tReport().conflict(timingType_).conflict(input_.bufferSize));
+              tConflicts().addConflict(timingType_).addConflict(input_.bufferSize));
     if (status.code < 0)
         return;
     isTimed ? analyzeHardwareTimed(status) : analyzeOnDemand(status);

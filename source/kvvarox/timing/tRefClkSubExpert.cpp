@@ -58,7 +58,9 @@ void tRefClkSubExpert::resolve(tStatus2& status) {
 }
 
 void tRefClkSubExpert::resolveRate(const tName& source, tStatus2& status) {
-    const auto describe = [&] { return tReport().conflict(sourceRoute_.getSource()).conflict(rate_); };
+    const auto describe = [&] {
+        return tConflicts().addConflict(sourceRoute_.getSource()).addConflict(rate_);
+    };
     for (const tReferenceSource& known : kReferenceSources) {
         if (terminals_->namesSameTerminal(source, known.name, device_, status) == 0)
             continue;

@@ -209,10 +209,10 @@ void tTimingExpert::divideTimebase(tDivisorLimits limits, u32 (*round)(f64), tSt
     }
     if (!knownRate.isSet())
         return raise(status, kStatusTimebaseRateUnknown,
-                     tReport()
-                         .conflict(timebase_->getRateAttribute())
-                         .conflict(rate_)
-                         .conflict(divisor_.getID(), nTerminal::kNoValue));
+                     tConflicts()
+                         .addConflict(timebase_->getRateAttribute())
+                         .addConflict(rate_)
+                         .addConflict(divisor_.getID(), nTerminal::kNoValue));
 
     const f64 ratio = timebaseRate / rate_.getUserValue();
     const u32 wanted = round(ratio);

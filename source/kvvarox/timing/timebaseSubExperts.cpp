@@ -83,7 +83,7 @@ std::u16string_view tTimebaseSubExpert::findName(std::span<const std::u16string_
 template <class T>
 void tTimebaseSubExpert::reportAgainstSource(i32 code, const tAttribute<T>& attribute,
                                              tStatus2& status) const {
-    raise(status, code, tReport().conflict(route_->getSource()).conflict(attribute));
+    raise(status, code, tConflicts().addConflict(route_->getSource()).addConflict(attribute));
 }
 
 void tTimebaseSubExpert::settleNamedRate(u32 divisor, tStatus2& status) {
@@ -170,7 +170,7 @@ void tMasterTimebaseSubExpert::resolveMasterTimebase(tStatus2& status) {
         return;
     if (masterRate_.isSet(status) && !approximatelyEqual(masterRate_.getUserValue(), record_->rate))
         raise(status, kStatusMasterRateMismatch,
-              tReport().conflict(masterRoute_->getSource()).conflict(masterRate_));
+              tConflicts().addConflict(masterRoute_->getSource()).addConflict(masterRate_));
     masterRate_.setCoercedValue(record_->rate, status);
 }
 
@@ -217,14 +217,17 @@ tName tMasterTimebaseSubExpert::chooseOnboardTimebase(u32 defaultDivisor, tStatu
     else if (rate_.isSet(status) && isMasterRateKnown_)
         divisor = roundToUnsigned32(masterRate_.getCoercedValue() / rate_.getUserValue());
     else if (rate_.isSet(status))
-        raise(
-            status, kStatusTimebaseRateUnknown,
-            tReport().conflict(masterRate_).conflict(rate_).conflict(divisor_.getID(), nTerminal::kNoValue));
+        raise(status, kStatusTimebaseRateUnknown,
+              tConflicts()
+                  .addConflict(masterRate_)
+                  .addConflict(rate_)
+                  .addConflict(divisor_.getID(), nTerminal::kNoValue));
     divisor_.setCoercedValue(divisor, status);
 
     const tName name = findName(record_->masterTimebaseNames, divisor);
     if (name.empty())
-        raise(status, kStatusMasterDivisorNotAllowed, tReport().conflict(divisor_).conflict(masterRate_));
+        raise(status, kStatusMasterDivisorNotAllowed,
+              tConflicts().addConflict(divisor_).addConflict(masterRate_));
     else
         rate_.setCoercedValue(masterRate_.getCoercedValue() / divisor, status);
     return name;
