@@ -1,6 +1,6 @@
 #include <benchmark/benchmark.h>
 
-#include "kvvarorlp/interrupts/tTarselInterruptDispatcher.h"
+#include "kvvarop/tarsel/tTarselSylvarInterruptDispatcher.h"
 #include "tPlainDevice.h"
 
 // One primary stage with one asserted source and an empty handler, beside the same reads and writes written
@@ -71,8 +71,29 @@ void serveByDispatcher(benchmark::State& state) {
     dispatcher.detachHandler(kSampleStartSource, status);
 }
 
+// What the newer boards do most: their dispatcher also reads the board's register, which tells of FIFO data.
+void serveFIFOByBoardDispatcher(benchmark::State& state) {
+    tPlainDevice device;
+    tEmptyHandler handler;
+    tStatus2 status;
+    tTarsel map(device.bus, device.window, &status);
+    tTarselSylvar boardMap(device.bus, device.window, &status);
+    nSylP100::tTarselSylvarInterruptDispatcher dispatcher(map, boardMap, 1, status);
+    dispatcher.attachHandler(kAIFIFODataSource, &handler, nullptr, status);
+    dispatcher.enableSource(kAIFIFODataSource, status);
+    volatileWrite8(device.base + 0x088, 0);
+    for (auto _ : state) {
+        volatileWrite32(device.base + 0x468, 0x81008100);
+        if (nKvHostSim::runInterruptRound(*device.bus) != 2)
+            state.SkipWithError("not served");
+    }
+    dispatcher.disableSource(kAIFIFODataSource, status);
+    dispatcher.detachHandler(kAIFIFODataSource, status);
+}
+
 BENCHMARK(serveByHand);
 BENCHMARK(serveByDispatcher);
+BENCHMARK(serveFIFOByBoardDispatcher);
 
 }  // namespace
 

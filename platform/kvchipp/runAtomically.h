@@ -21,7 +21,7 @@ void runAtomically(iBus* bus, tStatus2* status, Sequence&& sequence) {
         }
     };
     if (bus == nullptr) {
-        raise(status, kStatusNoMemory);
+        raise(status, kStatusWindowMapFailed);
         return;
     }
     tOperation operation(sequence, status);

@@ -17,7 +17,7 @@ void tRegisterMap<Chip>::synchronize(tStatus2* status) {
     if (hasError(status))
         return;
     if (getBus() == nullptr)
-        return fail(kStatusNoMemory, status);
+        return fail(kStatusWindowMapFailed, status);
     getBus()->synchronize(codeOf(status));
 }
 

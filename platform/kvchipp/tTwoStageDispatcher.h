@@ -31,6 +31,8 @@ class tTwoStageDispatcher {
     void disableSource(u32 source, tStatus2& status);
 
   protected:
+    static constexpr u32 kNotItsEvent = 0, kHandled = 1, kSecondaryWanted = 2;  // what a handler answers
+
     tTwoStageDispatcher(iBus* bus, tStatus2& status);
     // For the destructor of the class that connects.
     void shutDown();
@@ -42,7 +44,7 @@ class tTwoStageDispatcher {
     // Runs as an atomic sequence.
     virtual void switchSource(u32 source, bool on, tStatus2& status) = 0;
 
-    // For the primary stage: the handler's answer, of which 2 makes the source pending.
+    // For the primary stage: the handler's answer, of which kSecondaryWanted makes the source pending.
     u32 callPrimary(u32 source);
     bool hasHandler(u32 source) const { return handlers_[source].primary != nullptr; }
     bool isAnyPending() const { return pending_ != std::array<bool, Count>{}; }  // in an atomic sequence
@@ -156,7 +158,7 @@ void tTwoStageDispatcher<Count>::disconnectIfIdle(tStatus2& status) {
 template <u32 Count>
 u32 tTwoStageDispatcher<Count>::callPrimary(u32 source) {
     const u32 answer = handlers_[source].primary->handlePrimary();
-    if (answer == 2)
+    if (answer == kSecondaryWanted)
         pending_[source] = true;
     return answer;
 }

@@ -1,7 +1,5 @@
 #include "kvqrt2p/tInterruptDispatcher.h"
 
-#include <algorithm>
-
 namespace nKvQrt200 {
 
 namespace {
@@ -31,10 +29,6 @@ constexpr std::array<tSourceRow, kSourceCount> kSources{{
 }};
 // clang-format on
 
-// What a handler answers, and what the bus is told.
-constexpr u32 kNotItsEvent = 0, kHandled = 1, kSecondaryWanted = 2;
-constexpr u32 kNotThisBoard = 0, kRunSecondaryStage = 1, kServed = 2;
-
 bool isAIError(u32 source) {
     return source <= kAIOverrun;
 }
@@ -44,7 +38,7 @@ bool isAIError(u32 source) {
 tInterruptDispatcher::tInterruptDispatcher(u32 outputPolarity, u32 outputSelect, u32 passThru0Polarity,
                                            u32 passThru1Polarity, tMemMappedQRT& map, u32 interruptNumber,
                                            tStatus2& status)
-    : tTwoStageDispatcher(map.getBus(), status), map_(map), interruptNumber_(interruptNumber) {
+    : tBusDispatcher(map.getBus(), interruptNumber, status), map_(map) {
     map.writeRegister(kInterruptAEnable, 0, &status);
     map.writeRegister(kInterruptBEnable, 0, &status);
     map.setField(kInterruptOutputPolarity, outputPolarity, &status);
@@ -56,16 +50,6 @@ tInterruptDispatcher::tInterruptDispatcher(u32 outputPolarity, u32 outputSelect,
 
 tInterruptDispatcher::~tInterruptDispatcher() {
     shutDown();
-}
-
-void tInterruptDispatcher::connect(tStatus2& status) {
-    attachment_ = getBus()->attachInterrupt(interruptNumber_, primary_, &secondary_, &status.code);
-    switchMasters(true, status);
-}
-
-void tInterruptDispatcher::disconnect(tStatus2& status) {
-    runMerged(status, [this](tStatus2& own) { switchMasters(false, own); });
-    getBus()->detachInterrupt(std::exchange(attachment_, 0), &status.code);
 }
 
 void tInterruptDispatcher::switchMasters(bool on, tStatus2& status) {
@@ -118,7 +102,7 @@ u32 tInterruptDispatcher::runPrimaryStage() {
     const u32 groupA = map_.readRegister(kAIStatus, nullptr);
     const u32 groupB = map_.readRegister(kAOStatus, nullptr);
     if (kIsGroupAAsserted.extract(groupA) == 0 && kIsGroupBAsserted.extract(groupB) == 0)
-        return kNotThisBoard;
+        return kNotItsEvent;
 
     const auto serveIfAsserted = [&](u32 source) {
         const tSourceRow& row = kSources[source];
@@ -126,16 +110,16 @@ u32 tInterruptDispatcher::runPrimaryStage() {
                               map_.getField(row.enable, nullptr) != 0;
         return isRaised ? serve(source) : kNotItsEvent;
     };
-    u32 most = kNotItsEvent;
+    u32 answers = kNotItsEvent;
     for (u32 source = 0; source < kSourceCount; ++source) {
         u32 answer = serveIfAsserted(source);
         if (source == kAIOverflow)  // one acknowledge serves both errors
-            answer = std::max(answer, serveIfAsserted(++source));
+            answer |= serveIfAsserted(++source);
         if (answer != kNotItsEvent && kSources[source].acknowledge.width != 0)
             map_.writeField(kSources[source].acknowledge, 1, nullptr);
-        most = std::max(most, answer);
+        answers |= answer;
     }
-    return most == kSecondaryWanted ? kRunSecondaryStage : most == kHandled ? kServed : kNotThisBoard;
+    return answers;
 }
 
 u32 tInterruptDispatcher::serve(u32 source) {

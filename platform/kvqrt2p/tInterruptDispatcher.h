@@ -1,6 +1,6 @@
 #pragma once
 
-#include "kvchipp/tTwoStageDispatcher.h"
+#include "kvchipp/tBusDispatcher.h"
 #include "kvqrt2p/tMemMappedQRT.h"
 
 namespace nKvQrt200 {
@@ -26,7 +26,7 @@ enum tSource : u32 {
 };
 
 // Owns the interrupt of an older board. The map outlives it.
-class tInterruptDispatcher final : public nKvChip100::tTwoStageDispatcher<kSourceCount> {
+class tInterruptDispatcher final : public nKvChip100::tBusDispatcher<kSourceCount> {
   public:
     tInterruptDispatcher(u32 outputPolarity, u32 outputSelect, u32 passThru0Polarity, u32 passThru1Polarity,
                          tMemMappedQRT& map, u32 interruptNumber, tStatus2& status);
@@ -40,34 +40,16 @@ class tInterruptDispatcher final : public nKvChip100::tTwoStageDispatcher<kSourc
     tMemMappedQRT& getMap() const { return map_; }
 
   private:
-    struct tPrimaryResolver final : iBusInterruptResolver {
-        explicit tPrimaryResolver(tInterruptDispatcher& owner) : owner(owner) {}
-        u32 resolve() override { return owner.runPrimaryStage(); }
-        tInterruptDispatcher& owner;
-    };
-    struct tSecondaryResolver final : iBusInterruptResolver {
-        explicit tSecondaryResolver(tInterruptDispatcher& owner) : owner(owner) {}
-        u32 resolve() override {
-            owner.runSecondaryStage();
-            return 1;
-        }
-        tInterruptDispatcher& owner;
-    };
-
-    void connect(tStatus2& status) override;
-    void disconnect(tStatus2& status) override;
+    void enableInterrupts(tStatus2& status) override { switchMasters(true, status); }
+    void disableInterrupts(tStatus2& status) override { switchMasters(false, status); }
     void switchSource(u32 source, bool on, tStatus2& status) override;
     void switchMasters(bool on, tStatus2& status);
 
-    u32 runPrimaryStage();
+    u32 runPrimaryStage() override;
     u32 serve(u32 source);
     bool isAssertedIn(u32 source, u32 word) const;
 
     tMemMappedQRT& map_;
-    const u32 interruptNumber_;
-    u32 attachment_ = 0;
-    tPrimaryResolver primary_{*this};
-    tSecondaryResolver secondary_{*this};
     // Overflow and overrun have one enable bit, which is set while either is wanted.
     std::array<std::atomic<bool>, 2> isAIErrorWanted_{};
 };

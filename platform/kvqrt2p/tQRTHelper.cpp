@@ -5,8 +5,7 @@ namespace nKvQrt200 {
 void tQRTHelper::aiReset(tInterruptDispatcher& dispatcher, tStatus2& status) {
     // Without a board the last one reads back as the status of an empty FIFO.
     constexpr u32 kAcknowledges[] = {0x80, 0x100, 0x200, 0x400, 0x800, 0x2000, 0x1000};
-    map_.writeDirect(kJointStrobe, kResetAI, &status);
-    configure(status, [&] {
+    const auto clear = [&] {
         for (const u32 source : {kAIOverflow, kAIOverrun, kAIFIFO, kAISCTC, kAIScanStart, kAIScanStop})
             dispatcher.disableSource(source, status);
         for (const u32 acknowledge : kAcknowledges)
@@ -15,6 +14,10 @@ void tQRTHelper::aiReset(tInterruptDispatcher& dispatcher, tStatus2& status) {
         for (const tRegisterID id :
              {kAIMode2, kAIMode3, kAIOutputControl, kAIPersonality, kAIScanSelect, kAIRecordSelect})
             map_.writeRegister(id, 0, &status, true);
+    };
+    nKvChip100::runAtomically(map_.getBus(), status, [&] {
+        map_.writeDirect(kJointStrobe, kResetAI, &status);
+        configure(status, clear);
     });
     map_.synchronize(&status);
 }

@@ -87,6 +87,7 @@ TEST(boardLookups, acceptedCoefficientsBelongToRangesAndModes) {
     EXPECT_EQ(status.code, 0);
     EXPECT_EQ(findCalRangeEntry(nullptr, &k2V, status), nullptr);
     EXPECT_EQ(status.code, -50004);
+    EXPECT_EQ(status.getLine(), 30);
 }
 
 TEST(channelCodes, indicesAndCodesAgree) {

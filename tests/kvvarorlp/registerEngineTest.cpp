@@ -152,6 +152,8 @@ TEST_F(tRegisterEngineTest, ByNumber) {
         {"not known by number", [&](auto& m, auto s) { m.setFieldById(0, 1, s); return 0; }, -50003, 0, {}},
         {"past the table", [&](auto& m, auto s) { return m.readFieldById(173, s); }, -50003, 0xFFFFFFFF, {}},
         {"dirty flag of a composite id", [&](auto& m, auto s) { return m.isDirty(0x0A000000u | 67, s); }, 0, 1, {}},
+        {"flush of a dirty one, once", [&](auto& m, auto s) { m.flushById(67, s); m.flushById(67, s); return 0; }, 0, 0, {0x7FFFFFFF}},
+        {"marked dirty", [&](auto& m, auto s) { m.markDirty(67, s); m.flushById(67, s); return 0; }, 0, 0, {0x7FFFFFFF}},
         {"dirty flag past the table", [&](auto& m, auto s) { return m.isDirty(173u, s); }, -50003, 0, {}},
     };
     // clang-format on

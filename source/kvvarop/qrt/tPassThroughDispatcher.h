@@ -53,15 +53,14 @@ class tPassThroughDispatcher : public nKvChip100::tTwoStageDispatcher<Count>,
     }
 
     u32 handlePrimary() final {
-        constexpr u32 kServed = 1;
         tStatus2 status;
-        u32 most = 0;
+        u32 most = this->kNotItsEvent;
         for (u32 source = 0; source < Count; ++source) {
             if (!isEnabled(source) || !isAsserted(source, status))
                 continue;
             if (!this->hasHandler(source))  // nobody waits for it, but it would hold the line up
                 switchSource(source, false, status);
-            most = std::max(most, this->hasHandler(source) ? this->callPrimary(source) : kServed);
+            most = std::max(most, this->hasHandler(source) ? this->callPrimary(source) : this->kHandled);
         }
         return most;
     }

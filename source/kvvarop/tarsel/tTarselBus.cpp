@@ -1,34 +1,33 @@
 #include "kvvarop/tarsel/tTarselBus.h"
 
+#include "kvhostp/hostMemory.h"
+
 namespace nSylP100 {
 
 using namespace nSylRLP100;
 using nTarsel::tTarsel;
 
 namespace {
-constexpr u32 kInterruptNumber = 1;
+constexpr u32 kInterruptNumber = 1, kDeviceIDAttribute = 0;
 
 // Nothing that has failed to come up is kept.
-template <class Part>
-void dropOnError(std::unique_ptr<Part>& part, const tStatus2& status) {
-    if (status.code < 0)
-        part.reset();
+template <class Part, class... Arguments>
+std::unique_ptr<Part> bringUp(tStatus2& status, Arguments&&... arguments) {
+    std::unique_ptr<Part> part = tryMake<Part>(&status.code, std::forward<Arguments>(arguments)...);
+    return status.code >= 0 ? std::move(part) : nullptr;
 }
 }  // namespace
 
 tTarselBus::tTarselBus(iDevice& node, const tBoardDescriptor& descriptor,
                        const nKvBroker100::tGUID& deviceGUID, tStatus2& status, bool createsDispatcher)
-    : deviceID_(node.getAttribute(0, &status.code)),
+    : deviceID_(node.getAttribute(kDeviceIDAttribute, &status.code)),
       deviceGUID_(deviceGUID),
       windows_(node, *descriptor.busRecord, status) {
     if (status.code < 0)
         return;
-    map_ = std::make_unique<tTarsel>(getBus(), windows_.getWindow(), &status);
-    dropOnError(map_, status);
-    if (map_ != nullptr && createsDispatcher) {
-        dispatcher_ = std::make_unique<tTarselInterruptDispatcher>(*map_, kInterruptNumber, status);
-        dropOnError(dispatcher_, status);
-    }
+    map_ = bringUp<tTarsel>(status, getBus(), windows_.getWindow(), &status);
+    if (map_ != nullptr && createsDispatcher)
+        dispatcher_ = bringUp<tTarselInterruptDispatcher>(status, *map_, kInterruptNumber, status);
 }
 
 tTarselBus::~tTarselBus() {
@@ -47,13 +46,10 @@ tTarselSylvarBus::tTarselSylvarBus(iDevice& node, const tBoardDescriptor& descri
     : tTarselBus(node, descriptor, deviceGUID, status, false) {
     if (status.code < 0)
         return;
-    boardMap_ = std::make_unique<tTarselSylvar>(getBus(), getWindows().getWindow(), &status);
-    dropOnError(boardMap_, status);
-    if (boardMap_ != nullptr) {
-        dispatcher_ = std::make_unique<tTarselSylvarInterruptDispatcher>(*getMap(), *boardMap_,
-                                                                         kInterruptNumber, status);
-        dropOnError(dispatcher_, status);
-    }
+    boardMap_ = bringUp<tTarselSylvar>(status, getBus(), getWindows().getWindow(), &status);
+    if (boardMap_ != nullptr)
+        dispatcher_ = bringUp<tTarselSylvarInterruptDispatcher>(status, *getMap(), *boardMap_,
+                                                                kInterruptNumber, status);
 }
 
 tTarselSylvarBus::~tTarselSylvarBus() {

@@ -11,58 +11,58 @@ tTarselSylvar& boardOf(tTarselInterruptDispatcher& dispatcher) {
     return static_cast<tTarselSylvarInterruptDispatcher&>(dispatcher).getBoardMap();
 }
 
-// A source at the board's interrupt register, whose status the primary stage has read already.
+// A source at the board's interrupt register, whose status is its word.
 template <tBoardField Pending, tBoardField Enabled, tBoardField SwitchOn, tBoardField SwitchOff,
           tBoardField Acknowledge>
-void moveToBoard(tTarselSourceRow& row) {
-    row = {.source = row.source,
-           .asserted = row.asserted,
-           .enable = row.enable,
-           .disable = row.disable,
-           .acknowledge = row.acknowledge,
-           .isAsserted = [](tTarselInterruptDispatcher& dispatcher,
-                            u32) { return boardOf(dispatcher).getField(Pending, nullptr) != 0; },
-           .isSwitchedOn =
-               [](tTarselInterruptDispatcher& dispatcher) {
-                   return boardOf(dispatcher).getField(Enabled, nullptr) != 0;
-               },
-           .switchTo =
-               [](tTarselInterruptDispatcher& dispatcher, bool on, tStatus2* status) {
-                   boardOf(dispatcher).writeField(on ? SwitchOn : SwitchOff, 1, status);
-               },
-           .acknowledgeBy = [](tTarselInterruptDispatcher& dispatcher,
-                               tStatus2* status) { boardOf(dispatcher).writeField(Acknowledge, 1, status); }};
+constexpr tTarselSourceRow atBoard(u32 source) {
+    return {
+        .source = source,
+        .asserted = {},
+        .enable = {},
+        .disable = {},
+        .acknowledge = {},
+        .isAsserted = [](tTarselInterruptDispatcher&, u32 word) { return Pending.extract(word) != 0; },
+        .isSwitchedOn = [](tTarselInterruptDispatcher&, u32 word) { return Enabled.extract(word) != 0; },
+        .switchTo =
+            [](tTarselInterruptDispatcher& dispatcher, bool on, tStatus2* status) {
+                boardOf(dispatcher).writeField(on ? SwitchOn : SwitchOff, 1, status);
+            },
+        .acknowledgeBy = [](tTarselInterruptDispatcher& dispatcher,
+                            tStatus2* status) { boardOf(dispatcher).writeField(Acknowledge, 1, status); }};
 }
+
+constexpr std::array kOverflowRow{
+    atBoard<kIsAIFIFOOverflowPending, kIsAIFIFOOverflowEnabled, kSwitchAIFIFOOverflowOn,
+            kSwitchAIFIFOOverflowOff, kAcknowledgeAIFIFOOverflow>(kAIFIFOOverflowSource)};
+constexpr std::array kDataRow{atBoard<kIsAIFIFODataPending, kIsAIFIFODataEnabled, kSwitchAIFIFODataOn,
+                                      kSwitchAIFIFODataOff, kAcknowledgeAIFIFOData>(kAIFIFODataSource)};
+// It stays with the ASIC, where it has the enable and the acknowledge of the errors to itself.
+constexpr std::array kOverrunRow{tTarselSourceRow{kConverterOverrunSource, kConverterOverrun, kEnableAIErrors,
+                                                  kEnableAIErrors, kAcknowledgeAIErrors}};
 
 }  // namespace
 
 tTarselSylvarInterruptDispatcher::tTarselSylvarInterruptDispatcher(tTarsel& asicMap, tTarselSylvar& boardMap,
                                                                    u32 interruptNumber, tStatus2& status)
-    : tTarselInterruptDispatcher(asicMap, interruptNumber, status), boardMap_(boardMap) {
-    for (tTarselSourceRow& row : groupA_) {
-        if (row.source == kAIFIFODataSource)
-            moveToBoard<kIsAIFIFODataPending, kIsAIFIFODataEnabled, kSwitchAIFIFODataOn, kSwitchAIFIFODataOff,
-                        kAcknowledgeAIFIFOData>(row);
-        if (row.source == kAIFIFOOverflowSource)
-            moveToBoard<kIsAIFIFOOverflowPending, kIsAIFIFOOverflowEnabled, kSwitchAIFIFOOverflowOn,
-                        kSwitchAIFIFOOverflowOff, kAcknowledgeAIFIFOOverflow>(row);
-        if (row.source == kConverterOverrunSource)
-            row.partner = kTarselSourceCount;
-    }
-}
+    : tTarselInterruptDispatcher(asicMap, interruptNumber, status), boardMap_(boardMap) {}
 
 tTarselSylvarInterruptDispatcher::~tTarselSylvarInterruptDispatcher() {
     shutDown();
 }
 
-bool tTarselSylvarInterruptDispatcher::isEnabled(u32 source, tStatus2& status) {
-    boardMap_.readRegister(kAIFIFOInterruptStatus, &status);
-    return tTarselInterruptDispatcher::isEnabled(source, status);
+const tTarselSourceRow* tTarselSylvarInterruptDispatcher::findRow(u32 source, tStatus2* status) const {
+    switch (source) {
+        case kAIFIFOOverflowSource: return kOverflowRow.data();
+        case kConverterOverrunSource: return kOverrunRow.data();
+        case kAIFIFODataSource: return kDataRow.data();
+        default: return tTarselInterruptDispatcher::findRow(source, status);
+    }
 }
 
-bool tTarselSylvarInterruptDispatcher::isAsserted(u32 source, tStatus2& status) {
-    boardMap_.readRegister(kAIFIFOInterruptStatus, &status);
-    return tTarselInterruptDispatcher::isAsserted(source, status);
+u32 tTarselSylvarInterruptDispatcher::readStatusWord(const tRow& row, tStatus2* status) {
+    if (row.source == kAIFIFOOverflowSource || row.source == kAIFIFODataSource)
+        return boardMap_.readRegister(kAIFIFOInterruptStatus, status);
+    return tTarselInterruptDispatcher::readStatusWord(row, status);
 }
 
 void tTarselSylvarInterruptDispatcher::acknowledge(u32 source, tStatus2& status) {
@@ -71,12 +71,20 @@ void tTarselSylvarInterruptDispatcher::acknowledge(u32 source, tStatus2& status)
     tTarselInterruptDispatcher::acknowledge(source, status);
 }
 
-bool tTarselSylvarInterruptDispatcher::readGroupA(u32& word) {
-    const u32 board = boardMap_.readRegister(kAIFIFOInterruptStatus, nullptr);
+// Goes by the words as read, never by their shadows: a task that looks for an overflow refreshes these too.
+u32 tTarselSylvarInterruptDispatcher::serviceGroupA() {
+    u32 board = boardMap_.readRegister(kAIFIFOInterruptStatus, nullptr);
     if (getMap().getField(kEnableGroupA, nullptr) == 0 && kAreAIFIFOInterruptsEnabled.extract(board) == 0)
-        return false;
-    word = getMap().readRegister(kGroupAStatus, nullptr);
-    return kGroupAAsserted.extract(word) != 0 || kIsAIFIFOInterruptPending.extract(board) != 0;
+        return kNotItsEvent;
+    const u32 asic = getMap().readRegister(kGroupAStatus, nullptr);
+    if (kGroupAAsserted.extract(asic) == 0 && kIsAIFIFOInterruptPending.extract(board) == 0)
+        return kNotItsEvent;
+    u32 answers = serveRows<kOverflowRow>(board);
+    answers |= serveRows<kOverrunRow>(asic);
+    if (answers != kNotItsEvent)  // the handler of an error may have switched the data off
+        board = boardMap_.readRegister(kAIFIFOInterruptStatus, nullptr);
+    answers |= serveRows<kDataRow>(board);
+    return answers | serviceAITiming(asic);
 }
 
 void tTarselSylvarInterruptDispatcher::enableInterrupts(tStatus2& status) {

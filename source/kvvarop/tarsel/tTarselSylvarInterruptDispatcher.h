@@ -14,14 +14,14 @@ class tTarselSylvarInterruptDispatcher final : public nSylRLP100::tTarselInterru
                                      nKvDiag100::tStatus2& status);
     ~tTarselSylvarInterruptDispatcher() override;
 
-    bool isEnabled(u32 source, nKvDiag100::tStatus2& status) override;
-    bool isAsserted(u32 source, nKvDiag100::tStatus2& status) override;
     void acknowledge(u32 source, nKvDiag100::tStatus2& status) override;
 
     nSylRLP100::tTarselSylvar& getBoardMap() const { return boardMap_; }
 
   private:
-    bool readGroupA(u32& word) override;
+    const tRow* findRow(u32 source, nKvDiag100::tStatus2* status) const override;
+    u32 readStatusWord(const tRow& row, nKvDiag100::tStatus2* status) override;
+    u32 serviceGroupA() override;
     void enableInterrupts(nKvDiag100::tStatus2& status) override;
     void disableInterrupts(nKvDiag100::tStatus2& status) override;
 

@@ -136,7 +136,9 @@ const tBoardDescriptor* findBoardDescriptorForDevice(u32 deviceTreeID, tStatus2&
     iDeviceTree* tree = status.code < 0 ? nullptr : iDeviceTree::getDeviceTree();
     i32 lookup = 0;
     iDevice* node = tree != nullptr ? tree->findNode(deviceTreeID, &lookup) : nullptr;
-    return node != nullptr ? findBoardDescriptor(node->getAttribute(2, &status.code), status) : nullptr;
+    constexpr u32 kProductID = 2;
+    return node != nullptr ? findBoardDescriptor(node->getAttribute(kProductID, &status.code), status)
+                           : nullptr;
 }
 
 }  // namespace nSylRLP100

@@ -14,9 +14,9 @@ bool checkRange(const tScaledRange* range, i32 line, tStatus2& status) {
     return status.code >= 0;
 }
 
-bool checkCalRanges(const tCalRanges* ranges, tStatus2& status) {
+bool checkCalRanges(const tCalRanges* ranges, i32 line, tStatus2& status) {
     if (ranges == nullptr)
-        raise(status, kStatusObjectMissing, {"tCalRanges"});
+        raise(status, kStatusObjectMissing, {"tCalRanges", line});
     return status.code >= 0;
 }
 
@@ -69,7 +69,7 @@ const tPinRecord* findPinRecord(std::span<const tPinRecord> pins, i32 terminal) 
 
 const tCalRanges::tRangeEntry* findCalRangeEntry(const tCalRanges* ranges, const tScaledRange* range,
                                                  tStatus2& status) {
-    if (!checkCalRanges(ranges, status))
+    if (!checkCalRanges(ranges, 30, status))
         return nullptr;
     return pointTo(ranges->inputs, std::ranges::find_if(ranges->inputs, [&](const auto& entry) {
                        return rangesEqual(entry.range, range, status);
@@ -77,7 +77,7 @@ const tCalRanges::tRangeEntry* findCalRangeEntry(const tCalRanges* ranges, const
 }
 
 const tCalRanges::tModeEntry* findCalRangeEntryById(const tCalRanges* ranges, i32 id, tStatus2& status) {
-    if (!checkCalRanges(ranges, status))
+    if (!checkCalRanges(ranges, 55, status))
         return nullptr;
     return pointTo(ranges->outputs, std::ranges::find(ranges->outputs, id, &tCalRanges::tModeEntry::id));
 }

@@ -1,5 +1,7 @@
 #include "kvvarorlp/interrupts/tTarselInterruptDispatcher.h"
 
+#include <span>
+
 namespace nSylRLP100 {
 
 using namespace nTarsel;
@@ -10,11 +12,13 @@ using tRow = tTarselSourceRow;
 using tDispatcher = tTarselInterruptDispatcher;
 
 constexpr tField kNoField{kGroupAStatus, 0, 0};
+constexpr tField kAIFIFOLevel{kGroupAStatus, 12, 3};  // empty, half full, full
+constexpr u32 kAIFIFOIsEmpty = 1;
 constexpr u32 kAllLines = 0xFFFFFFFF;
 
 // The counter's own status needs two bits together, and its former enable in the group's register off.
 template <u32 Counter>
-bool isCounterOn(tDispatcher& dispatcher) {
+bool isCounterOn(tDispatcher& dispatcher, u32) {
     tTarsel& map = dispatcher.getMap();
     return map.getField(kCounterInterruptEnable1 + Counter, nullptr) != 0 &&
            map.getField(kCounterInterruptEnable2 + Counter, nullptr) != 0;
@@ -29,11 +33,13 @@ void switchCounter(tDispatcher& dispatcher, bool on, tStatus2* status) {
 }
 
 bool isAIDataReady(tDispatcher&, u32 word) {
-    return (word & 0x7000) != 0x1000;
+    return kAIFIFOLevel.extract(word) != kAIFIFOIsEmpty;
 }
 
 bool isAODataRequested(tDispatcher&, u32 word) {
-    return kAODataRequest.extract(word) != 0 && (word & 0x7000) != 0x6000;
+    const bool isFull = kAOFIFOFull.extract(word) != 0 && kAOFIFOAboveLevel.extract(word) != 0 &&
+                        kAOFIFOEmpty.extract(word) == 0;
+    return kAODataRequest.extract(word) != 0 && !isFull;
 }
 
 // Status bits that do not stand in the group's word.
@@ -66,13 +72,16 @@ void acknowledgeSampleEnd(tDispatcher& dispatcher, tStatus2* status) {
 
 // clang-format off
 
-// Each table stands in the order of service; partners stand together.
-constexpr std::array<tRow, 10> kGroupA{{
+// Each table stands in the order of service.
+constexpr std::array<tRow, 3> kAIFIFORows{{
     // source                     asserted                 enable                  disable                 acknowledge
     {kAIFIFOOverflowSource,       kAIFIFOOverflow,         kEnableAIErrors,        kEnableAIErrors,        kAcknowledgeAIErrors,       kConverterOverrunSource},
     {kConverterOverrunSource,     kConverterOverrun,       kEnableAIErrors,        kEnableAIErrors,        kAcknowledgeAIErrors,       kAIFIFOOverflowSource},
-    {kAIFIFODataSource,           {kGroupAStatus, 12, 3},  kEnableAIFIFOData,      kEnableAIFIFOData,      kNoField, kTarselSourceCount,
+    {kAIFIFODataSource,           kAIFIFOLevel,            kEnableAIFIFOData,      kEnableAIFIFOData,      kNoField, kTarselSourceCount,
         isAIDataReady},
+}};
+
+constexpr std::array<tRow, 7> kAITimingRows{{
     {kRecordEndSource,            kRecordEnd,              kEnableRecordEnd,       kEnableRecordEnd,       kAcknowledgeRecordEnd},
     {4,                           {kGroupAStatus, 7, 1},   {kGroupAEnable, 1, 1},  {kGroupAEnable, 1, 1},  {kGroupAAcknowledge, 9, 1}},
     {5,                           {kGroupAStatus, 8, 1},   {kGroupAEnable, 2, 1},  {kGroupAEnable, 2, 1},  {kGroupAAcknowledge, 10, 1}},
@@ -126,10 +135,7 @@ constexpr std::array<tRow, 1> kChangeDetection{{
 }  // namespace
 
 tTarselInterruptDispatcher::tTarselInterruptDispatcher(tTarsel& map, u32 interruptNumber, tStatus2& status)
-    : tTwoStageDispatcher(map.getBus(), status),
-      groupA_(kGroupA),
-      map_(map),
-      interruptNumber_(interruptNumber) {
+    : tBusDispatcher(map.getBus(), interruptNumber, status), map_(map) {
     for (const tField& command :
          {kDisableCDIRequest, kDisableCDIErrors, kDisableCDORequest, kDisableCDOErrors, kDisableCDOEmpty})
         map.writeField(command, 1, &status);
@@ -137,17 +143,6 @@ tTarselInterruptDispatcher::tTarselInterruptDispatcher(tTarsel& map, u32 interru
 
 tTarselInterruptDispatcher::~tTarselInterruptDispatcher() {
     shutDown();
-}
-
-void tTarselInterruptDispatcher::connect(tStatus2& status) {
-    attachment_ = getBus()->attachInterrupt(interruptNumber_, primary_, &secondary_, &status.code);
-    runAtomically(getBus(), status, [&] { enableInterrupts(status); });
-}
-
-void tTarselInterruptDispatcher::disconnect(tStatus2& status) {
-    runMerged(status, [&](tStatus2& own) { runAtomically(getBus(), own, [&] { disableInterrupts(own); }); });
-    getBus()->detachInterrupt(attachment_, &status.code);
-    attachment_ = 0;
 }
 
 void tTarselInterruptDispatcher::enableInterrupts(tStatus2& status) {
@@ -163,82 +158,58 @@ void tTarselInterruptDispatcher::disableInterrupts(tStatus2& status) {
 // ---- Primary stage, at interrupt level
 
 u32 tTarselInterruptDispatcher::runPrimaryStage() {
-    u32 word = 0;
-    u32 result = 0;
-    if (readGroupA(word))
-        result |= serve(groupA_, word);
+    u32 answers = serviceGroupA();
     if (map_.getField(kEnableGroupB, nullptr) != 0) {
-        word = map_.readRegister(kGroupBStatus, nullptr);
+        const u32 word = map_.readRegister(kGroupBStatus, nullptr);
         if (kGroupBAsserted.extract(word) != 0)
-            result |= serve(kGroupB, word);
+            answers |= serveRows<kGroupB>(word);
     }
-    if (map_.getField(kEnableGroupC, nullptr) != 0 && (map_.readRegister(kGroupCSummary, nullptr) & 1) != 0) {
-        result |= serve(kGroupC, map_.readRegister(kGroupCStatus, nullptr));
-        result |= serve(kAOFaultRows, map_.readRegister(kAOFaultStatus, nullptr));
+    if (map_.getField(kEnableGroupC, nullptr) != 0 && map_.readField(kGroupCAsserted, nullptr) != 0) {
+        answers |= serveRows<kGroupC>(map_.readRegister(kGroupCStatus, nullptr));
+        answers |= serveRows<kAOFaultRows>(map_.readRegister(kAOFaultStatus, nullptr));
     }
     if (isRequested(kChangeDetectionSource))
-        result |= serveChange();
-    return (result & 1) != 0 ? 1 : result;
+        answers |= serviceChangeDetection();
+    return answers;
+}
+
+u32 tTarselInterruptDispatcher::serviceGroupA() {
+    if (map_.getField(kEnableGroupA, nullptr) == 0)
+        return kNotItsEvent;
+    const u32 word = map_.readRegister(kGroupAStatus, nullptr);
+    if (kGroupAAsserted.extract(word) == 0)
+        return kNotItsEvent;
+    const u32 answers = serveRows<kAIFIFORows>(word);
+    return answers | serviceAITiming(word);
+}
+
+u32 tTarselInterruptDispatcher::serviceAITiming(u32 word) {
+    return serveRows<kAITimingRows>(word);
 }
 
 // The acknowledge comes before the handler's look at the lines: after it, it would take an edge away that the
 // handler has not seen. What it has found of lost changes stays in the shadow of kChangeOverflow.
-u32 tTarselInterruptDispatcher::serveChange() {
+u32 tTarselInterruptDispatcher::serviceChangeDetection() {
     constexpr u32 kAnyLine = 1;
     if (!hasChanged(*this, map_.readRegister(kChangeStatus, nullptr)))
-        return 0;
+        return kNotItsEvent;
     acknowledgeChange(*this, nullptr);
     return serve(kChangeDetection[0], kAnyLine);
 }
 
-bool tTarselInterruptDispatcher::readGroupA(u32& word) {
-    if (map_.getField(kEnableGroupA, nullptr) == 0)
-        return false;
-    word = map_.readRegister(kGroupAStatus, nullptr);
-    return kGroupAAsserted.extract(word) != 0;
-}
-
-// Answers 2 when something was handled, with bit 0 when a handler wants the secondary stage.
-u32 tTarselInterruptDispatcher::serve(std::span<const tRow> rows, u32 word) {
-    u32 result = 0;
-    for (std::size_t n = 0; n < rows.size(); ++n) {
-        const tRow& row = rows[n];
-        u32 answer = serve(row, word);
-        if (n + 1 < rows.size() && row.partner == rows[n + 1].source)
-            answer |= serve(rows[++n], word);
-        if (answer != 0)
-            acknowledge(row, nullptr);
-        result |= answer;
-    }
-    return result;
-}
-
-u32 tTarselInterruptDispatcher::serve(const tRow& row, u32 word) {
-    // A bit of the word is looked at first, being at hand; other conditions may need a register.
-    if (row.isAsserted == nullptr && row.asserted.extract(word) == 0)
-        return 0;
-    if (!isSwitchedOn(row) || !isAsserted(row, word))
-        return 0;
-    const bool isShared = row.partner < kTarselSourceCount;
-    const auto isAwaited = [&](u32 source) {
-        return hasHandler(source) && (!isShared || isRequested(source));
-    };
-    if (!isAwaited(row.source)) {
-        // Nobody waits for it, but it would hold the line up.
-        if (!isShared || !isAwaited(row.partner))
-            switchRow(row, false, nullptr);
-        return 2;
-    }
-    const u32 answer = callPrimary(row.source);
-    return answer == 2 ? 3 : answer == 1 ? 2 : 0;
+// Nobody waits for the source, but it would hold the line up.
+u32 tTarselInterruptDispatcher::dismiss(const tRow& row) {
+    if (row.partner == kTarselSourceCount || !isAwaited(row.partner, row.source))
+        switchRow(row, false, nullptr);
+    return kHandled;
 }
 
 // ---- Sources
 
 const tRow* tTarselInterruptDispatcher::findRow(u32 source, tStatus2* status) const {
-    for (std::span<const tRow> rows :
-         {std::span<const tRow>(groupA_), std::span<const tRow>(kGroupB), std::span<const tRow>(kGroupC),
-          std::span<const tRow>(kAOFaultRows), std::span<const tRow>(kChangeDetection)}) {
+    static constexpr std::span<const tRow> kTables[] = {kAIFIFORows, kAITimingRows, kGroupB,
+                                                        kGroupC,     kAOFaultRows,  kChangeDetection};
+    for (const std::span<const tRow> rows : kTables) {
         for (const tRow& row : rows) {
             if (row.source == source)
                 return &row;
@@ -248,18 +219,8 @@ const tRow* tTarselInterruptDispatcher::findRow(u32 source, tStatus2* status) co
     return nullptr;
 }
 
-bool tTarselInterruptDispatcher::isSwitchedOn(const tRow& row) {
-    if (row.isSwitchedOn != nullptr)
-        return row.isSwitchedOn(*this);
-    if (row.enable.width == 0)
-        return isRequested(row.source);
-    if (row.enable.id == kGroupCCommand)
-        return (commands_ & row.enable.mask()) != 0;
-    return map_.getField(row.enable, nullptr) != 0;
-}
-
-bool tTarselInterruptDispatcher::isAsserted(const tRow& row, u32 word) {
-    return row.isAsserted != nullptr ? row.isAsserted(*this, word) : row.asserted.extract(word) != 0;
+u32 tTarselInterruptDispatcher::readStatusWord(const tRow& row, tStatus2* status) {
+    return map_.readRegister(row.asserted.id, status);
 }
 
 void tTarselInterruptDispatcher::switchRow(const tRow& row, bool on, tStatus2* status) {
@@ -271,13 +232,6 @@ void tTarselInterruptDispatcher::switchRow(const tRow& row, bool on, tStatus2* s
     } else {
         map_.writeField(row.enable, on, status);
     }
-}
-
-void tTarselInterruptDispatcher::acknowledge(const tRow& row, tStatus2* status) {
-    if (row.acknowledgeBy != nullptr)
-        row.acknowledgeBy(*this, status);
-    else if (row.acknowledge.width != 0)
-        map_.writeField(row.acknowledge, 1, status);
 }
 
 void tTarselInterruptDispatcher::switchSource(u32 source, bool on, tStatus2& status) {
@@ -302,7 +256,10 @@ bool tTarselInterruptDispatcher::isEnabled(u32 source, tStatus2& status) {
     if (status.code < 0)
         return false;
     const tRow* const row = findRow(source, &status);
-    return row != nullptr && isSwitchedOn(*row) &&
+    if (row == nullptr)
+        return false;
+    const u32 word = readStatusWord(*row, &status);
+    return status.code >= 0 && isSwitchedOn(*row, word) &&
            (row->partner == kTarselSourceCount || isRequested(source));
 }
 
@@ -312,7 +269,7 @@ bool tTarselInterruptDispatcher::isAsserted(u32 source, tStatus2& status) {
     const tRow* const row = findRow(source, &status);
     if (row == nullptr)
         return false;
-    const u32 word = map_.readRegister(row->asserted.id, &status);
+    const u32 word = readStatusWord(*row, &status);
     return status.code >= 0 && isAsserted(*row, word);
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "kvchipp/tTwoStageDispatcher.h"
+#include "kvchipp/tBusDispatcher.h"
 #include "kvvarorlp/registers/tTarsel.h"
 #include "kvvarorlp/statusHelpers.h"
 
@@ -38,23 +38,24 @@ enum tTarselSource : u32 {
 
 class tTarselInterruptDispatcher;
 
-// How a source is told, switched and acknowledged. A function stands where the fields do not say it all.
+// How a source is told, switched and acknowledged. A function stands where the fields do not say it all;
+// `word` is the status word of the source's group.
 struct tTarselSourceRow {
     u32 source;
     nTarsel::tField asserted;
     nTarsel::tField enable;  // a bit of an enable register, or a command with its counterpart
     nTarsel::tField disable;
     nTarsel::tField acknowledge;       // width 0: none
-    u32 partner = kTarselSourceCount;  // shares enable and acknowledge
+    u32 partner = kTarselSourceCount;  // shares enable and acknowledge; the rows of a pair stand together
     bool (*isAsserted)(tTarselInterruptDispatcher&, u32 word) = nullptr;
-    bool (*isSwitchedOn)(tTarselInterruptDispatcher&) = nullptr;
+    bool (*isSwitchedOn)(tTarselInterruptDispatcher&, u32 word) = nullptr;
     void (*switchTo)(tTarselInterruptDispatcher&, bool on, tStatus2*) = nullptr;
     void (*acknowledgeBy)(tTarselInterruptDispatcher&, tStatus2*) = nullptr;
 };
 
 // Owns the board's interrupt. Sources 1 and 2, 22 and 23, 25 and 26 share their enable and their acknowledge:
 // disabling one of a pair stops the other.
-class tTarselInterruptDispatcher : public tTwoStageDispatcher<kTarselSourceCount> {
+class tTarselInterruptDispatcher : public tBusDispatcher<kTarselSourceCount> {
   public:
     tTarselInterruptDispatcher(nTarsel::tTarsel& map, u32 interruptNumber, tStatus2& status);
     ~tTarselInterruptDispatcher() override;
@@ -62,58 +63,83 @@ class tTarselInterruptDispatcher : public tTwoStageDispatcher<kTarselSourceCount
     // Enables source 28 for these lines.
     void enableChangeDetection(u32 lines, tStatus2& status);
 
-    // For users that poll a source or serve it by hand.
-    virtual bool isEnabled(u32 source, tStatus2& status);
-    virtual bool isAsserted(u32 source, tStatus2& status);  // looks at the hardware
+    // For users that poll a source or serve it by hand; at every level.
+    bool isEnabled(u32 source, tStatus2& status);
+    bool isAsserted(u32 source, tStatus2& status);  // looks at the hardware
     virtual void acknowledge(u32 source, tStatus2& status);
 
     nTarsel::tTarsel& getMap() const { return map_; }
 
   protected:
-    // The status word of group A; false when there is nothing to serve in it.
-    virtual bool readGroupA(u32& word);
-    virtual void enableInterrupts(tStatus2& status);
-    virtual void disableInterrupts(tStatus2& status);
+    using tRow = tTarselSourceRow;
 
-    // Analog input and counter 0, in the order of service. Boards that have a source elsewhere change its
-    // row.
-    std::array<tTarselSourceRow, 10> groupA_;
+    // A board that has the sources of the input FIFO elsewhere gives rows of its own for them.
+    virtual const tRow* findRow(u32 source, tStatus2* status) const;
+    virtual u32 readStatusWord(const tRow& row, tStatus2* status);
+    virtual u32 serviceGroupA();
+    void enableInterrupts(tStatus2& status) override;
+    void disableInterrupts(tStatus2& status) override;
+
+    // Group A behind the FIFO's sources: the input's timing and counter 0.
+    u32 serviceAITiming(u32 word);
+
+    // Serves a table in its order. Unrolled, so that a row folds to the test of a bit.
+    template <const auto& Rows, std::size_t First = 0>
+    [[gnu::always_inline]] u32 serveRows(u32 word) {
+        if constexpr (First == Rows.size()) {
+            return kNotItsEvent;
+        } else {
+            constexpr bool kIsPair = Rows[First].partner != kTarselSourceCount;
+            u32 answers = serve(Rows[First], word);
+            if constexpr (kIsPair)
+                answers |= serve(Rows[First + 1], word);
+            if (answers != kNotItsEvent)
+                acknowledge(Rows[First], nullptr);
+            return answers | serveRows<Rows, First + (kIsPair ? 2 : 1)>(word);
+        }
+    }
 
   private:
-    struct tPrimaryInterruptResolver final : iBusInterruptResolver {
-        explicit tPrimaryInterruptResolver(tTarselInterruptDispatcher& owner) : owner(owner) {}
-        u32 resolve() override { return owner.runPrimaryStage(); }
-        tTarselInterruptDispatcher& owner;
-    };
-    struct tSecondaryInterruptResolver final : iBusInterruptResolver {
-        explicit tSecondaryInterruptResolver(tTarselInterruptDispatcher& owner) : owner(owner) {}
-        u32 resolve() override {
-            owner.runSecondaryStage();
-            return 1;
-        }
-        tTarselInterruptDispatcher& owner;
-    };
-
-    void connect(tStatus2& status) override;
-    void disconnect(tStatus2& status) override;
     void switchSource(u32 source, bool on, tStatus2& status) override;
+    u32 runPrimaryStage() override;
+    u32 serviceChangeDetection();
 
-    u32 runPrimaryStage();
-    u32 serveChange();
-    u32 serve(std::span<const tTarselSourceRow> rows, u32 word);
-    u32 serve(const tTarselSourceRow& row, u32 word);
-    const tTarselSourceRow* findRow(u32 source, tStatus2* status) const;
-    bool isSwitchedOn(const tTarselSourceRow& row);
-    bool isAsserted(const tTarselSourceRow& row, u32 word);
-    void switchRow(const tTarselSourceRow& row, bool on, tStatus2* status);
-    void acknowledge(const tTarselSourceRow& row, tStatus2* status);
+    [[gnu::always_inline]] u32 serve(const tRow& row, u32 word) {
+        // A bit of the word is looked at first, being at hand; other conditions may need a register.
+        if (row.isAsserted == nullptr && row.asserted.extract(word) == 0)
+            return kNotItsEvent;
+        if (!isSwitchedOn(row, word) || !isAsserted(row, word))
+            return kNotItsEvent;
+        return isAwaited(row.source, row.partner) ? callPrimary(row.source) : dismiss(row);
+    }
+    [[gnu::always_inline]] bool isSwitchedOn(const tRow& row, u32 word) {
+        if (row.isSwitchedOn != nullptr)
+            return row.isSwitchedOn(*this, word);
+        if (row.enable.width == 0)
+            return isRequested(row.source);
+        if (row.enable.id == nTarsel::kGroupCCommand)
+            return (commands_ & row.enable.mask()) != 0;
+        return map_.getField(row.enable, nullptr) != 0;
+    }
+    [[gnu::always_inline]] bool isAsserted(const tRow& row, u32 word) {
+        return row.isAsserted != nullptr ? row.isAsserted(*this, word) : row.asserted.extract(word) != 0;
+    }
+    [[gnu::always_inline]] void acknowledge(const tRow& row, tStatus2* status) {
+        if (row.acknowledgeBy != nullptr)
+            row.acknowledgeBy(*this, status);
+        else if (row.acknowledge.width != 0)
+            map_.writeDirect(row.acknowledge.id, row.acknowledge.mask(), status);
+    }
+    [[gnu::cold]] u32 dismiss(const tRow& row);
+    void switchRow(const tRow& row, bool on, tStatus2* status);
+
     bool isRequested(u32 source) const { return (requested_ >> source & 1) != 0; }
+    // A shared enable does not tell for which of the two it is on.
+    bool isAwaited(u32 source, u32 partner) const {
+        return hasHandler(source) && (partner == kTarselSourceCount || isRequested(source));
+    }
 
     nTarsel::tTarsel& map_;
-    const u32 interruptNumber_;
-    u32 attachment_ = 0;
-    tPrimaryInterruptResolver primary_{*this};
-    tSecondaryInterruptResolver secondary_{*this};
 
     // Written in atomic sequences only.
     std::atomic<u64> requested_ = 0;  // the sources that somebody has enabled

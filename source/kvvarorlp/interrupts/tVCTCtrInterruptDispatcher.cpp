@@ -15,16 +15,16 @@ constexpr u32 kIsTerminalCountPending = 67;
 
 u32 tVCTCtrInterruptDispatcher::handlePrimary(u32 counter) {
     nKvDiag100::tStatus2 own;
-    u32 answer = 0;
+    u32 answer = kNotItsEvent;
     if (isEnabled_[kindA(counter)] && hasHandler(kindA(counter)) &&
         registers_.read(counter, kIsTerminalCountPending, own) != 0) {
         answer = callPrimary(kindA(counter));
-        if (answer != 0)
+        if (answer != kNotItsEvent)
             registers_.write(counter, kAcknowledgeTerminalCount, 1, false, own);
     } else if (hasHandler(kindB(counter))) {
         answer = callPrimary(kindB(counter));
     }
-    return answer == 2 ? 2 : 1;
+    return answer == kSecondaryWanted ? kSecondaryWanted : kHandled;
 }
 
 void tVCTCtrInterruptDispatcher::switchSource(u32 source, bool on, nKvDiag100::tStatus2& status) {

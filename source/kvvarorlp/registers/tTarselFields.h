@@ -40,7 +40,6 @@ constexpr tField kSIOption                   {kAICounterMode, 12, 1};
 constexpr tField kReferenceTriggeredRecord   {kAICounterMode, 13, 1};
 constexpr tField kHoldConversions            {kAICounterMode, 14, 1};
 constexpr tField kHoldSamples                {kAICounterMode, 15, 1};
-constexpr tField kHoldBits                   {kAICounterMode, 14, 2};  // both of them
 
 constexpr tField kPauseTriggerSource         {kAIPauseSelect, 0, 5};
 constexpr tField kPauseTriggerPolarity       {kAIPauseSelect, 5, 1};
@@ -165,6 +164,7 @@ constexpr tField kClearAOFIFO                {kAOFIFOCommand, 0, 1};
 constexpr tField kEnableGroupA               {kInterruptMasterEnable, 11, 1};
 constexpr tField kEnableGroupB               {kInterruptMasterEnable, 15, 1};
 constexpr tField kEnableGroupC               {kGroupCMasterEnable, 0, 1};
+constexpr tField kGroupCAsserted             {kGroupCSummary, 0, 1};
 
 constexpr tField kCounter0TerminalCount      {kGroupAStatus, 3, 1};
 constexpr tField kSampleEnd                  {kGroupAStatus, 4, 1};

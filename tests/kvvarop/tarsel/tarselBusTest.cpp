@@ -5,6 +5,7 @@
 #include "kvhostp/iThread.h"
 #include "kvhostp/simulatedBus/tRegisterFile.h"
 #include "kvhostp/tPlatformClock.h"
+#include "kvhostp/tTestDevice.h"
 #include "kvvarop/tTestBoard.h"
 
 namespace {
@@ -212,6 +213,33 @@ TEST(tTarselAcquisitionTest, TheFIFOReportsThroughTheBoardsOwnRegister) {
     dispatcher.disableSource(kConverterOverrunSource, status);
     dispatcher.detachHandler(kConverterOverrunSource, status);
     dispatcher.detachHandler(kAIFIFOOverflowSource, status);
+    EXPECT_EQ(status.code, 0);
+}
+
+// Overflow and data wait at once. The board's status is what the stage has read, whatever a task's look at it
+// leaves in the shadow, until a handler switches a source off.
+TEST(tTarselAcquisitionTest, TheFIFOsSourcesAreServedAsTheyStandNow) {
+    tTestDevice device;
+    nKvDiag100::tStatus2 status;
+    tTarsel map(device.getBus(), device.getWindow(), &status);
+    tTarselSylvar boardMap(device.getBus(), device.getWindow(), &status);
+    nSylP100::tTarselSylvarInterruptDispatcher dispatcher(map, boardMap, 1, status);
+    constexpr u32 kBothWait = 0x83008300;
+    u32 reads = 0;
+    tHandler overflow, data;
+    data.primary = [&] { return ++reads, 1u; };
+    dispatcher.attachHandler(kAIFIFOOverflowSource, &overflow, nullptr, status);
+    dispatcher.attachHandler(kAIFIFODataSource, &data, nullptr, status);
+
+    overflow.primary = [&] { return boardMap.setRegister(kAIFIFOInterruptStatus, 0, nullptr), 0u; };
+    volatileWrite32(device.getAddress() + 0x468, kBothWait);
+    EXPECT_EQ(nKvHostSim::runInterruptRound(*device.getBus()), 2u);
+    EXPECT_EQ(reads, 1u);
+
+    overflow.primary = [&] { return dispatcher.disableSource(kAIFIFODataSource, status), 1u; };
+    volatileWrite32(device.getAddress() + 0x468, kBothWait);
+    EXPECT_EQ(nKvHostSim::runInterruptRound(*device.getBus()), 2u);
+    EXPECT_EQ(reads, 1u);
     EXPECT_EQ(status.code, 0);
 }
 
