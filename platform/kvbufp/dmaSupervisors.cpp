@@ -77,10 +77,13 @@ void tDMATransferCoordinatorPrimitiveSupervisor::linkResource(tStatus2& status) 
 
 void tDMATransferCoordinatorPrimitiveSupervisor::start(tStatus2& status) {
     const u64 total = settings_.getIsContinuous() != 0 ? 0 : settings_.getTotalSampleAggregatesToTransfer();
+    const u32 aggregate = settings_.getSampleAggregateSizeInBytes();
     u64 bytes = 0;
-    if (__builtin_mul_overflow(total, u64{settings_.getSampleAggregateSizeInBytes()}, &bytes))
+    if (__builtin_mul_overflow(total, u64{aggregate}, &bytes))
         bytes = 0;  // more than ever moves
-    coordinator_.start({.total = bytes, .isRestDropped = settings_.getIsOverTransferAllowed() != 0}, status);
+    coordinator_.start(
+        {.total = bytes, .aggregate = aggregate, .isRestDropped = settings_.getIsOverTransferAllowed() != 0},
+        status);
 }
 
 }  // namespace nKvBufD100

@@ -23,6 +23,7 @@ void tDMATransferCoordinator::disconnect() {
     setDeviceFIFOReadable(nullptr, dropped);
     registerDataMovementCompleteObserver(nullptr, dropped);
     setLossWatcher(nullptr, dropped);
+    setSpareAggregate(false, dropped);
     buffer_ = nullptr;
     channel_ = nullptr;
 }
@@ -59,6 +60,7 @@ void tDMATransferCoordinator::start(const tTransfer& transfer, tStatus2& status)
     moved_ = 0;
     isOutput_ = buffer_->isOutput();
     isComplete_ = false;
+    hasBeenShort_ = false;
     isMoving_ = true;
 }
 
@@ -139,6 +141,12 @@ void tDMATransferCoordinator::setLossWatcher(nKvBufR100::iLossWatcher* watcher, 
         buffer_->setLossWatcher(watcher, status);
 }
 
+void tDMATransferCoordinator::setSpareAggregate(bool isWanted, tStatus2& status) {
+    const std::lock_guard lock(mutex_);
+    if (status.code >= 0)
+        isSpareWanted_ = isWanted;
+}
+
 // A unit that reaches beyond the total is cut. DMA never gets the room for the samples behind the last whole
 // block: those come when nobody can wait for a reader any more.
 u32 tDMATransferCoordinator::put(const u8* data, u32 bytes) {
@@ -174,21 +182,40 @@ void tDMATransferCoordinator::move(const u8* data, u32 bytes) {
     post();
 }
 
-// Only the last unit of a total may be short.
 u32 tDMATransferCoordinator::get(u8* data, u32 bytes) {
     const std::lock_guard lock(mutex_);
-    if (!isMoving_ || !isOutput_ || isComplete_)
+    if (!isMoving_ || !isOutput_)
         return 0;
+    const u32 given = isComplete_ ? 0 : giveFromBuffer(data, bytes);
+    return isComplete_ ? given + giveSpare(data + given, bytes - given) : given;
+}
+
+// Only the last unit of a total may be short.
+u32 tDMATransferCoordinator::giveFromBuffer(u8* data, u32 bytes) {
     tStatus2 dropped;
     const u32 possible = std::min(bytes, buffer_->getTransferableBytes(dropped));
     const u64 left = transfer_.total - moved_;
     const bool isLast = transfer_.total != 0 && left <= possible;
     const u32 given = buffer_->get(data, isLast ? static_cast<u32>(left) : possible - possible % unit_);
+    hasBeenShort_ |= !isLast && possible < bytes;
+    if (transfer_.total != 0 && transfer_.aggregate <= last_.size())
+        for (u64 i = left - std::min<u64>(left, transfer_.aggregate); i < given; ++i)
+            last_[(moved_ + i) % transfer_.aggregate] = data[i];
     moved_ += given;
     if (isLast && given == left) {
         isComplete_ = true;
         post();
     }
+    return given;
+}
+
+u32 tDMATransferCoordinator::giveSpare(u8* data, u32 bytes) {
+    if (!isSpareWanted_ || !hasBeenShort_ || transfer_.aggregate > last_.size())
+        return 0;
+    const u64 wanted = std::min(transfer_.total + transfer_.aggregate + unit_ - 1, moved_ + bytes);
+    u32 given = 0;
+    for (const u64 end = wanted - wanted % unit_; moved_ < end; ++moved_)
+        data[given++] = last_[moved_ % transfer_.aggregate];
     return given;
 }
 

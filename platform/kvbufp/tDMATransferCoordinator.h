@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <mutex>
 
@@ -16,6 +17,7 @@ namespace nKvBufD100 {
 // What a transfer is to move, in bytes.
 struct tTransfer {
     u64 total = 0;  // 0: until somebody ends it
+    u32 aggregate = 1;
     bool isRestDropped = false;
 };
 
@@ -42,6 +44,7 @@ class tDMATransferCoordinator final : public iDMATransferCoordinator,
     void registerDataMovementCompleteObserver(iCoordinatorDataMovementCompleteObserver* observer,
                                               nKvDiag100::tStatus2& status) override;
     void setLossWatcher(nKvBufR100::iLossWatcher* watcher, nKvDiag100::tStatus2& status) override;
+    void setSpareAggregate(bool isWanted, nKvDiag100::tStatus2& status) override;
 
   private:
     // Under the board's lock.
@@ -51,6 +54,8 @@ class tDMATransferCoordinator final : public iDMATransferCoordinator,
 
     void endMoving();
     void move(const u8* data, u32 bytes);
+    u32 giveFromBuffer(u8* data, u32 bytes);
+    u32 giveSpare(u8* data, u32 bytes);
     void fetchRest(nKvSerial100::iReadable<u8>& readable, nKvDiag100::tStatus2& status);
     void tell() override;
     bool isConnected(nKvDiag100::tStatus2& status) const;
@@ -69,6 +74,10 @@ class tDMATransferCoordinator final : public iDMATransferCoordinator,
     bool isMoving_ = false;
     bool isFetching_ = false;
     std::atomic<bool> isComplete_ = false;
+
+    bool isSpareWanted_ = false;
+    bool hasBeenShort_ = false;  // in this run
+    std::array<u8, 32> last_{};  // aggregate of the total; a larger one has no spare
 };
 
 }  // namespace nKvBufD100

@@ -47,8 +47,11 @@ class iAO_FIFO {
     virtual bool isFull(nKvDiag100::tStatus2& status) = 0;
     virtual bool isAboveRequestLevel(nKvDiag100::tStatus2& status) = 0;
     virtual bool isDataRequested(nKvDiag100::tStatus2& status) = 0;
-    // After a finite run: samples that should have gone out are still there. False where it cannot tell.
-    virtual bool hasSamplesLeft(nKvDiag100::tStatus2&) { return false; }
+    // After a finite run that got no more than its samples. Either the FIFO has begun them anew, so that the
+    // fetch behind the last update has found some; or those that are left should have gone out.
+    virtual bool hasRepeatedRun() const { return false; }
+    virtual bool hasSamplesLeft(nKvDiag100::tStatus2& status) = 0;
+    virtual bool hasUnderflowed(nKvDiag100::tStatus2& status) = 0;  // one of the errors
     virtual bool hasError(nKvDiag100::tStatus2& status) = 0;
     virtual void acknowledgeErrors(nKvDiag100::tStatus2& status) = 0;
     virtual void enableFIFOHandler(nKvDiag100::tStatus2& status) = 0;

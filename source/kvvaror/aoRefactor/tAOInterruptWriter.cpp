@@ -27,8 +27,6 @@ void tAOInterruptWriter::arm(tStatus2& status) {
     haltRefill();
     run_ = settings_;
     bytesWritten_ = 0;
-    timing_->getFIFO().acknowledgeErrors(
-        status);  // of the run before; refills begin before the engine starts
     transfer(cutToRest(run_.prefillBytes), status);
     // The start takes one update out at once, and the first clock the next, sooner than an interrupt can
     // come.

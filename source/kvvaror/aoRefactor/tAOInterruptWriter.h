@@ -28,7 +28,7 @@ class tAOInterruptWriter final : public tBaseAOBufferedWriter,
     void attach(nKvDiag100::tStatus2& status) override;
     void detach(nKvDiag100::tStatus2& status) override { timing_->getFIFO().detachFIFOHandler(status); }
     void haltRefill() override;
-    bool hasDeliveredAll() override { return !isDataDue(); }
+    tSupply getSupply() override { return isDataDue() ? tSupply::kTooLittle : tSupply::kExact; }
     void reportEnd(const nKvDiag100::tStatus2& finalStatus, nKvDiag100::tStatus2& status) override {
         source_->reportEnd(finalStatus, status);
     }

@@ -46,6 +46,7 @@ void tAO_DMAWriter::arm(tStatus2& status) {
     if (!beginRun(settings_.isContinuous != 0, status))
         return;
     transferComplete_->reset(&status.code);
+    coordinator_->setSpareAggregate(!isOnboardOnly_, status);
     timing_->getFIFO().setRequestEnable(true, status);
 }
 
@@ -64,9 +65,12 @@ void tAO_DMAWriter::disarm(tStatus2& status) {
 }
 
 // The channel counts the samples of one update as one.
-bool tAO_DMAWriter::hasDeliveredAll() {
+tAO_DMAWriter::tSupply tAO_DMAWriter::getSupply() {
+    if (isOnboardOnly_)
+        return tSupply::kExact;
     tStatus2 dropped;
-    return isOnboardOnly_ || channel_->getTransferCount(nullptr) >= timing_->getTotalUpdates(dropped);
+    const u64 moved = channel_->getTransferCount(nullptr), updates = timing_->getTotalUpdates(dropped);
+    return moved < updates ? tSupply::kTooLittle : moved == updates ? tSupply::kExact : tSupply::kSpare;
 }
 
 void tAO_DMAWriter::reportEnd(const tStatus2& finalStatus, tStatus2& status) {

@@ -25,7 +25,7 @@ class tAO_DMAWriter final : public tBaseAOBufferedWriter, private iDMATransferCo
   private:
     void attach(nKvDiag100::tStatus2& status) override;
     void detach(nKvDiag100::tStatus2& status) override;
-    bool hasDeliveredAll() override;
+    tSupply getSupply() override;
     void reportEnd(const nKvDiag100::tStatus2& finalStatus, nKvDiag100::tStatus2& status) override;
     void onTransferComplete() override { transferComplete_->signal(nullptr); }
 

@@ -53,6 +53,7 @@ bool tBaseAOBufferedWriter::beginRun(bool isContinuous, tStatus2& status) {
     hasEnded_ = false;
     error_ = 0;
     isReported_ = false;
+    timing_->getFIFO().acknowledgeErrors(status);  // the engine's start does too, but a stop may come first
     return status.code >= 0;
 }
 
@@ -64,7 +65,11 @@ void tBaseAOBufferedWriter::stop(tStatus2& status) {
         const tSyncGuard guard(lock_.get(), kWaitForever, &own.code);
         if (isReported_)
             return;
-        const bool isCutOff = !isContinuous_ && !checkTerminalCount() && error_ == 0;
+        const bool hasUnderflowed = timing_->getFIFO().hasUnderflowed(own);  // and its interrupt has not come
+        const bool isComplete = checkTerminalCount(hasUnderflowed);
+        if (hasUnderflowed && !isComplete)
+            recordError(kStatusFIFOUnderflow);
+        const bool isCutOff = !isContinuous_ && !isComplete && error_ == 0;
         report(isCutOff, own);
         if (isCutOff)  // no event carries a warning, and a stopped stream takes writes for the next run
             raise(own, kWarningStoppedEarly, {unit_});
@@ -73,34 +78,40 @@ void tBaseAOBufferedWriter::stop(tStatus2& status) {
 
 // ---- At interrupt level
 
-// The last update of a finite run fetches from an empty FIFO like every other: that is no error.
 u32 tBaseAOBufferedWriter::onError(iAO_FIFO::tErrorKind kind) {
     tStatus2 dropped;
     haltRefill();
     timing_->stop(dropped);
     if (kind != iAO_FIFO::kFIFOError)
         recordError(kStatusDACOverrun);
-    else if (!checkTerminalCount())
+    else if (!checkTerminalCount(true))
         recordError(timing_->getFIFO().isEmpty(dropped) ? kStatusFIFOUnderflow : kStatusDACOverrun);
     hasEnded_ = true;
     return nSylP100::kHandledAndDeferred;
 }
 
 u32 tBaseAOBufferedWriter::onTerminalCount() {
-    if (!checkTerminalCount())
+    if (!checkTerminalCount(false))
         return nSylP100::kHandled;
     hasEnded_ = true;
     return nSylP100::kHandledAndDeferred;
 }
 
-// Whether a finite run has made all its updates. The counters go on without samples, so an underflow whose
-// interrupt comes late looks like that of the last update, but for the samples that never went out.
-bool tBaseAOBufferedWriter::checkTerminalCount() {
+// Whether a finite run has made all its updates. The last of them fetches like every other, and one latch
+// stands for that underflow and for an earlier one whose interrupt is late. So an underflow counts only where
+// that fetch had samples to find. Elsewhere a missed fetch shows in samples that never went out; a single one
+// does not, and a writer whose samples may have been late must see to a spare or look at the latch in time.
+bool tBaseAOBufferedWriter::checkTerminalCount(bool hasUnderflowed) {
     tStatus2 dropped;
     if (isContinuous_ ||
         !(timing_->isBufferCountTCActive(dropped) || timing_->hasBufferCountTerminated(dropped)))
         return false;
-    if (!hasDeliveredAll() || timing_->getFIFO().hasSamplesLeft(dropped))
+    iAO_FIFO& fifo = timing_->getFIFO();
+    const tSupply supply = getSupply();
+    const bool hasMissed = supply == tSupply::kSpare || fifo.hasRepeatedRun()
+                               ? hasUnderflowed || fifo.hasUnderflowed(dropped)
+                               : fifo.hasSamplesLeft(dropped);
+    if (supply == tSupply::kTooLittle || hasMissed)
         recordError(kStatusFIFOUnderflow);
     return true;
 }

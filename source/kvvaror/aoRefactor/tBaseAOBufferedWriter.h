@@ -21,6 +21,10 @@ class tBaseAOBufferedWriter : private nSylP100::iAO_FIFO::iAOErrorHandler,
     void uncommit(nKvDiag100::tStatus2& status);
 
   protected:
+    // What the FIFO has got for the updates of a finite run: kSpare, enough for the fetch behind the last
+    // too.
+    enum class tSupply { kTooLittle, kExact, kSpare };
+
     tBaseAOBufferedWriter(std::string_view unit, nKvDiag100::tStatus2& status);
 
     // For the arm: nothing of the run before is left. False, with an error, for a writer that is not
@@ -35,9 +39,8 @@ class tBaseAOBufferedWriter : private nSylP100::iAO_FIFO::iAOErrorHandler,
     // What a kind of writer adds to commit and uncommit. An attach that has failed is detached too.
     virtual void attach(nKvDiag100::tStatus2& status) = 0;
     virtual void detach(nKvDiag100::tStatus2& status) = 0;
-    virtual void haltRefill() {}  // at every level
-    // At the terminal count, at every level: whether the FIFO has got the samples of all updates.
-    virtual bool hasDeliveredAll() = 0;
+    virtual void haltRefill() {}      // at every level
+    virtual tSupply getSupply() = 0;  // at the terminal count, at every level
     virtual void reportEnd(const nKvDiag100::tStatus2& finalStatus, nKvDiag100::tStatus2& status) = 0;
 
     u32 onError(nSylP100::iAO_FIFO::tErrorKind kind) final;
@@ -45,7 +48,7 @@ class tBaseAOBufferedWriter : private nSylP100::iAO_FIFO::iAOErrorHandler,
     void onErrorDeferred() final { reportIfEnded(); }
     void onTerminalCountDeferred() final { reportIfEnded(); }
 
-    bool checkTerminalCount();
+    bool checkTerminalCount(bool hasUnderflowed);
     void reportIfEnded();
     void report(bool isCutOff, nKvDiag100::tStatus2& status);
 

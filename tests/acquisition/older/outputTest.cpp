@@ -425,6 +425,30 @@ TEST(OutputWords, PaddedScansPutEachSampleOutOnce) {
     expectWholeRun(rig, *task);
 }
 
+// The interrupt comes after the last update. The eleventh sample is fetched at 9 ms, and comes in time or one
+// fetch late: into the FIFO, a ring that holds the whole run, and one that does not.
+TEST(OutputWords, OneMissedFetchIsToldFromTheEndOfTheRun) {
+    for (const auto& [name, window] : {std::pair{"PCI-R740", 2048u}, {"PCI-R750", 1024u}, {"PCI-R750", 8u}}) {
+        tOlderRig rig(name);
+        rig.board.setInterruptLatency(50 * kMillisecond);
+        for (const std::vector<u32>& channels : {std::vector<u32>{1}, {1, 0}})
+            for (const u32 updates : {11, 12, 20})
+                for (const bool isLate : {false, true}) {
+                    SCOPED_TRACE(testing::Message() << name << ", " << window << ": " << channels.size()
+                                                    << " x " << updates << (isLate ? ", late" : ""));
+                    const auto task = rig.makeOutput(
+                        {.way = kByDMA, .channels = channels, .updates = updates, .interval = 20'000},
+                        window);
+                    prepare(*task, 10);
+                    EXPECT_EQ(task->start(), 0);
+                    rig.time.advance((isLate ? 9'500 : 8'500) * kMicrosecond);
+                    EXPECT_EQ(task->writeRamp(updates - 10), 0);
+                    EXPECT_EQ(task->takeDoneEvents(), tCodes{isLate ? -200016 : 0});
+                    EXPECT_EQ(task->checkRamp(rig.board.takeUpdates()), isLate ? -1 : i64{updates});
+                }
+    }
+}
+
 TEST(OutputRing, ASmallWindowCarriesAMillionUpdates) {
     tOlderRig rig("PCI-R750");
     const auto task = rig.makeOutput({.way = kByDMA,

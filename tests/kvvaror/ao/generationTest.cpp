@@ -138,18 +138,40 @@ TEST(Generation, ARunWithoutSamplesOrRefillIsNoSuccess) {
     }
 }
 
-// The interrupt comes so late that it finds underflow and terminal count together; the missing samples have
-// come meanwhile, or never.
+// The interrupt comes after the last update. The sixth sample is fetched at 4 ms; the rest of the run comes
+// in time, one or two fetches late, or never.
 TEST(Generation, AnUnderflowIsNotTakenForThatOfTheLastUpdate) {
+    struct tCase {
+        u64 microseconds;
+        u32 rest;
+        i32 end;
+    };
     tOutputBoard board;
     board->setInterruptLatency(20 * kMillisecond);
-    for (const u32 lateUpdates : {0, 5}) {
-        tAOTask task(kDevice, {.way = kByDMA, .updates = 10, .interval = 20'000});
+    for (const tCase each : {tCase{3500, 5, 0}, {4500, 5, -200016}, {5500, 5, -200016}, {3500, 0, -200016}}) {
+        SCOPED_TRACE(each.microseconds);
+        tAOTask task(kDevice, {.way = kByDMA, .channels = {1, 0}, .updates = 10, .interval = 20'000});
         prepare(task, 5);
         EXPECT_EQ(task.start(), 0);
-        board.time.advance(6'500 * kMicrosecond);
-        EXPECT_EQ(task.writeRamp(lateUpdates), 0);
-        EXPECT_EQ(task.takeDoneEvents(), tCodes{-200016}) << lateUpdates;
+        board.time.advance(each.microseconds * kMicrosecond);
+        EXPECT_EQ(task.writeRamp(each.rest), 0);
+        EXPECT_EQ(task.takeDoneEvents(), tCodes{each.end});
+        EXPECT_EQ(task.checkRamp(board->takeUpdates()) == 10, each.end == 0);
+    }
+}
+
+TEST(Generation, AStopFindsAnUnderflowWhoseInterruptHasNotCome) {
+    tOutputBoard board;
+    board->setInterruptLatency(20 * kMillisecond);
+    for (const u32 updates : {0, 100}) {
+        tAOTask task(kDevice, {.way = kByDMA, .updates = updates, .bufferSize = 10, .interval = 20'000});
+        prepare(task, 5);
+        for (const auto& [microseconds, end] : {std::pair{4500u, -200016}, {3500u, 0}}) {
+            EXPECT_EQ(task.start(), 0);
+            board.time.advance(microseconds * kMicrosecond);
+            EXPECT_EQ(task.stop(), updates != 0 && end == 0 ? 200010 : 0);
+            EXPECT_EQ(task.takeDoneEvents(), tCodes{end}) << updates;
+        }
     }
 }
 

@@ -12,7 +12,10 @@ namespace nSylP100 {
 // Both take two samples with each store.
 class tQRT_AO_FIFO : public tBaseAO_FIFO {
   public:
-    bool hasError(nKvDiag100::tStatus2& status) final { return isSet(nKvQrt200::kHasAOUnderflowed, status); }
+    bool hasUnderflowed(nKvDiag100::tStatus2& status) final {
+        return isSet(nKvQrt200::kHasAOUnderflowed, status);
+    }
+    bool hasError(nKvDiag100::tStatus2& status) final { return hasUnderflowed(status); }
     void acknowledgeErrors(nKvDiag100::tStatus2& status) final;
     void setRequestEnable(bool on, nKvDiag100::tStatus2& status) final;
 

@@ -37,15 +37,6 @@ bool tR7xxAOPellumFIFO::isDataRequested(tStatus2& status) {
     return ring_.readField(kIsOutputLevelFree, &status) != 0 && status.code >= 0;
 }
 
-// A run that fits into the ring repeats there, so its last fetch has taken the first samples once more.
-bool tR7xxAOPellumFIFO::hasSamplesLeft(tStatus2& status) {
-    if (regenerates_)
-        return false;
-    if (total_ && *total_ <= size_)
-        return ring_.readRegister(kOutputReadPosition, &status) > entriesInFetch_ && status.code >= 0;
-    return holdsSamples(status);
-}
-
 void tR7xxAOPellumFIFO::clear(tStatus2& status) {
     setLimits(0, 0, status);
 }
@@ -118,9 +109,10 @@ void tR7xxAOPellumFIFO::takeSizes(tStatus2& status) {
         return;
     size_ = size;
     requestLevel_ = record.requestCondition == 0 ? 0 : half;
-    total_ = hasTotal ? std::optional(total) : std::nullopt;
+    // A run that does not repeat in the ring may end with a spare update, which an entry holds.
+    const bool takesSpare = total > size && dmaChannel_ != kNoChannel;
+    total_ = hasTotal ? std::optional(total + takesSpare) : std::nullopt;
     regenerates_ = regenerates;
-    entriesInFetch_ = static_cast<u32>(record.channels.size() * sizeof(u16) / entry);
 }
 
 }  // namespace nSylP100

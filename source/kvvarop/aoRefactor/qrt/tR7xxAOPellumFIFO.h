@@ -21,7 +21,8 @@ class tR7xxAOPellumFIFO final : public tQRT_AO_FIFO {
         return countFree(status) < size_ - requestLevel_ && status.code >= 0;
     }
     bool isDataRequested(tStatus2& status) override;
-    bool hasSamplesLeft(tStatus2& status) override;
+    bool hasRepeatedRun() const override { return !regenerates_ && total_ && *total_ <= size_; }
+    bool hasSamplesLeft(tStatus2& status) override { return !regenerates_ && holdsSamples(status); }
 
     void clear(tStatus2& status) override;
     void clearAndPrime(tStatus2& status) override;
@@ -44,9 +45,8 @@ class tR7xxAOPellumFIFO final : public tQRT_AO_FIFO {
     // As committed.
     u32 size_;
     u32 requestLevel_ = 0;      // it asks while it holds no more than that
-    std::optional<u64> total_;  // none: samples come until the stop
+    std::optional<u64> total_;  // that DMA may bring; none: samples come until the stop
     bool regenerates_ = false;
-    u32 entriesInFetch_ = 0;
 };
 
 }  // namespace nSylP100

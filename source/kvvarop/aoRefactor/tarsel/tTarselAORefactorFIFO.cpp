@@ -65,8 +65,12 @@ bool tTarselAORefactorFIFO::hasSamplesLeft(tStatus2& status) {
     return map_.getField(kAOFIFOOption, &status) == 0 && !isEmpty(status);
 }
 
+bool tTarselAORefactorFIFO::hasUnderflowed(tStatus2& status) {
+    return isSet(kAOFIFOError, status);
+}
+
 bool tTarselAORefactorFIFO::hasError(tStatus2& status) {
-    return isSet(kAOFIFOError, status) || isSet(kAOFaults, status);
+    return hasUnderflowed(status) || isSet(kAOFaults, status);
 }
 
 void tTarselAORefactorFIFO::acknowledgeErrors(tStatus2& status) {

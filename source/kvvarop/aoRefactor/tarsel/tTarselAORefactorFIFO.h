@@ -17,6 +17,7 @@ class tTarselAORefactorFIFO final : public tBaseAO_FIFO {
     bool isAboveRequestLevel(nKvDiag100::tStatus2& status) override;
     bool isDataRequested(nKvDiag100::tStatus2& status) override;
     bool hasSamplesLeft(nKvDiag100::tStatus2& status) override;
+    bool hasUnderflowed(nKvDiag100::tStatus2& status) override;
     bool hasError(nKvDiag100::tStatus2& status) override;
     void acknowledgeErrors(nKvDiag100::tStatus2& status) override;
 
