@@ -62,9 +62,10 @@ std::string getDriverText(std::string_view key, std::string_view defaultText, tS
                           std::string_view section) {
     tGlobalDriverParametersImpl* const parameters =
         nSylRLP100::tModuleWide<tGlobalDriverParametersImpl>::get();
-    const std::string text =
-        parameters != nullptr ? parameters->getText(key, status, section) : std::string();
-    return text.empty() ? std::string(defaultText) : text;
+    std::string text = parameters != nullptr ? parameters->getText(key, status, section) : std::string();
+    if (text.empty() && !tryAllocate(nullptr, [&] { text = defaultText; }))
+        raise(status, kStatusNoMemory);
+    return text;
 }
 
 }  // namespace nKvRtkit100

@@ -4,6 +4,7 @@
 
 #include "kvrtkit/tTargetFolder.h"
 #include "kvvarorlp/tModuleWide.h"
+#include "support/allocations.h"
 
 using namespace nKvRtkit100;
 using nKvDiag100::tStatus2;
@@ -64,6 +65,15 @@ TEST_F(DriverParameters, AnEmptyTextCountsAsAbsent) {
     target.write("kvvexa.ini", "[sylrp]\nWord=\"a b\"\n");
     EXPECT_EQ(getDriverText("Word", "usual", status), "a b");
     EXPECT_EQ(status.code, 0);
+}
+
+TEST(DriverText, WithoutMemoryIsAnError) {
+    nKvDiag100::tStatus2 status;
+    {
+        const nTest::tRefusedAllocation refusal(0);
+        getDriverText("Word", "a text too long to be kept in place", status);
+    }
+    EXPECT_EQ(status.code, -50352);
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "kvvaror/calibration/thermometers.h"
 
+#include "kvhostp/hostMemory.h"
 #include "kvvaror/calibration/runtimes/smallRuntimeManagers.h"
 #include "kvvaror/calibration/runtimes/tAIRuntimeManager.h"
 #include "kvvarorlp/values/checkedConversion.h"
@@ -20,9 +21,11 @@ u32 tDigitalCalibrationTemperature::readRaw(tStatus2& status) {
         raise(status, kStatusObjectMissing);
     if (status.code < 0 || isSimulated_)
         return 0;
-    tTemperatureSensorRuntimeManager sensor(target_);
-    const u32 raw = sensor.read(status);
-    sensor.release(status);
+    const auto sensor = tryMake<tTemperatureSensorRuntimeManager>(&status.code, target_);
+    if (sensor == nullptr)
+        return 0;
+    const u32 raw = sensor->read(status);
+    sensor->release(status);
     return raw;
 }
 
@@ -53,11 +56,11 @@ f64 tLM50CalibrationTemperature::readRaw(tStatus2& status) {
         raise(status, kStatusObjectMissing);
     else if (target_.descriptor->calRecord->temperatureSensor != nSylRLP100::tTemperatureSensorKind::kLM50)
         raise(status, kStatusNoTemperatureSensor);
+    const auto own = attached_ == nullptr ? tryMake<tAIRuntimeManager>(&status.code, target_) : nullptr;
     if (status.code < 0)
         return 0;
     const nSylRLP100::tCalRecord& record = *target_.descriptor->calRecord;
-    tAIRuntimeManager own(target_);
-    iAIRuntimeManager& inputs = attached_ != nullptr ? *attached_ : own;
+    iAIRuntimeManager& inputs = own != nullptr ? *own : *attached_;
     inputs.configureChannel({.positiveInput = kPointThermometer,
                              .negativeInput = kPointGround,
                              .range = *record.temperatureRange,
@@ -67,7 +70,8 @@ f64 tLM50CalibrationTemperature::readRaw(tStatus2& status) {
                             0, status);
     f64 mean = 0;
     inputs.readAverages({&mean, 1}, status);
-    own.release(status);
+    if (own != nullptr)
+        own->release(status);
     return mean;
 }
 
