@@ -10,6 +10,17 @@ function(compile_by_folder target)
   endforeach()
 endfunction()
 
+# A target of nothing but these headers, parsed once for all who reuse it.
+function(precompiled name)
+  file(CONFIGURE OUTPUT ${name}.cpp CONTENT "")
+  add_library(${name} OBJECT ${PROJECT_BINARY_DIR}/${name}.cpp)
+  target_precompile_headers(${name} PRIVATE ${ARGN})
+endfunction()
+
+set(common_headers <algorithm> <array> <atomic> <cmath> <cstring> <memory> <mutex> <optional> <span> <string>
+                   <vector>)
+precompiled(standard_headers ${common_headers})
+
 # A room is one folder built as one static library of the same name. Its headers are included as
 # FOLDER/NAME.h, seen from the folder above it.
 function(room name folder)
@@ -18,6 +29,7 @@ function(room name folder)
   if(sources)
     add_library(${name} STATIC ${sources})
     compile_by_folder(${name} ${sources})
+    target_precompile_headers(${name} REUSE_FROM standard_headers)
     set(scope PUBLIC)
   else()
     add_library(${name} INTERFACE)
@@ -35,7 +47,12 @@ function(tests top)
   function(test_code target)
     compile_by_folder(${target} ${ARGN})
     target_compile_options(${target} PRIVATE -O0)
+    target_precompile_headers(${target} REUSE_FROM test_headers)
   endfunction()
+
+  precompiled(test_headers ${common_headers} <gtest/gtest.h>)
+  target_compile_options(test_headers PRIVATE -O0)
+  target_link_libraries(test_headers PRIVATE GTest::gtest)
 
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${top}/support/*.cpp)
   add_library(test_support STATIC ${sources})

@@ -191,11 +191,11 @@ class iExternalizable : public virtual tObject {
 class iCloneableExternalizable : public virtual iCloneable, public virtual iExternalizable {};
 
 // A copy by T's own constructor: the body of a clone that works without a registration.
-template <class T>
-std::unique_ptr<T> copyObject(const T& source, i32* code) {
-    std::unique_ptr<T> copy;
-    tryAllocate(code, [&] { copy = std::make_unique<T>(source); });
-    return copy;
+template <class T, class Held = T>
+std::unique_ptr<Held> copyObject(const T& source, i32* code) {
+    Held* copy = nullptr;
+    tryAllocate(code, [&] { copy = new T(source); });
+    return std::unique_ptr<Held>(copy);
 }
 
 // The body of a registered class's clone.

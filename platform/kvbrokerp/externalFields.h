@@ -1,7 +1,6 @@
 #pragma once
 
 #include <string>
-#include <tuple>
 #include <type_traits>
 #include <vector>
 
@@ -20,9 +19,18 @@
 // Each member's type decides how it travels. Changing a list changes what stored and remote blocks mean.
 namespace nKvBroker100 {
 
+template <class Member>
+struct tHeldMember {
+    Member member;  // a reference, unless it is one of the wrappers below
+};
+
+// The list is a function that calls its argument with all members. A tuple of fifty references would do the
+// same, and take the compiler many times as long.
 template <class... Members>
-std::tuple<Members...> fields(Members&&... members) {
-    return {std::forward<Members>(members)...};
+auto fields(Members&&... members) {
+    return [... held = tHeldMember<Members>{members}](auto use) {
+        return use(static_cast<Members>(held.member)...);
+    };
 }
 
 // A 32-bit member that takes 64 bits on the way, the upper half 0.
@@ -194,23 +202,22 @@ void readValue(tAppended<Member> field, iObjectReader& reader, i32* code) {
 
 template <class Record>
 void writeFields(const Record& record, iObjectWriter& writer, i32* code) {
-    std::apply([&](const auto&... member) { (writeValue(member, writer, code), ...); },
-               Record::listFields(record));
+    Record::listFields(record)([&](const auto&... member) { (writeValue(member, writer, code), ...); });
 }
 
 // Stops at the first value that cannot be read; what follows keeps its value. `code` is not null.
 template <class Record>
 void readFields(Record& record, iObjectReader& reader, i32* code) {
-    std::apply(
-        [&](auto&&... member) {
-            static_cast<void>((... && (readValue(member, reader, code), !hasFailed(code))));
-        },
-        Record::listFields(record));
+    Record::listFields(record)([&](auto&&... member) {
+        static_cast<void>((... && (readValue(member, reader, code), !hasFailed(code))));
+    });
 }
 
 template <class Record>
 bool haveEqualFields(const Record& first, const Record& second) {
-    return Record::listFields(first) == Record::listFields(second);
+    return Record::listFields(first)([&](const auto&... one) {
+        return Record::listFields(second)([&](const auto&... other) { return (... && (one == other)); });
+    });
 }
 
 // Makes a broker object of a class that lists its fields. Copies come from the class's own constructor, so it
@@ -219,7 +226,7 @@ template <class Object, class Base>
 class tListedObject : public Base {
   public:
     std::unique_ptr<iCloneable> clone(i32* code) const override {
-        return copyObject(static_cast<const Object&>(*this), code);
+        return copyObject<Object, iCloneable>(static_cast<const Object&>(*this), code);
     }
     void writeExternal(iObjectWriter& writer, i32* code) const override {
         writeFields(static_cast<const Object&>(*this), writer, code);

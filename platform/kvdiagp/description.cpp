@@ -182,6 +182,13 @@ template class tIntrinsicTypeReportable<f64>;
 template class tIntrinsicTypeReportable<std::string>;
 template class tIntrinsicTypeReportable<std::u16string>;
 
+tGUIDReportable::tGUIDReportable(const nKvBroker100::tGUID& guid) : guid_(guid) {}
+
+tPropertyIDReportable::tPropertyIDReportable(i32 attributeID) : attributeID_(attributeID) {}
+
+tEnumPropertyReportable::tEnumPropertyReportable(i32 attributeID, i32 value)
+    : attributeID_(attributeID), value_(value) {}
+
 std::u16string tGUIDReportable::toString(const iReportableTranslator& translator, tStatus2& status) const {
     return makeText(status, [&] { return translator.translateDevice(guid_); });
 }

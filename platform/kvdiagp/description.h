@@ -90,7 +90,7 @@ class tIntrinsicTypeReportable : public tListedReportable<tIntrinsicTypeReportab
 class tGUIDReportable : public tListedReportable<tGUIDReportable> {
   public:
     tGUIDReportable() = default;
-    explicit tGUIDReportable(const nKvBroker100::tGUID& guid) : guid_(guid) {}
+    explicit tGUIDReportable(const nKvBroker100::tGUID& guid);
     static auto listFields(auto& r) { return nKvBroker100::fields(r.guid_); }
 
     const nKvBroker100::tGUID& getValue() const { return guid_; }
@@ -103,7 +103,7 @@ class tGUIDReportable : public tListedReportable<tGUIDReportable> {
 class tPropertyIDReportable : public tListedReportable<tPropertyIDReportable> {
   public:
     tPropertyIDReportable() = default;
-    explicit tPropertyIDReportable(i32 attributeID) : attributeID_(attributeID) {}
+    explicit tPropertyIDReportable(i32 attributeID);
     static auto listFields(auto& r) { return nKvBroker100::fields(r.attributeID_); }
 
     i32 getValue() const { return attributeID_; }
@@ -116,7 +116,7 @@ class tPropertyIDReportable : public tListedReportable<tPropertyIDReportable> {
 class tEnumPropertyReportable : public tListedReportable<tEnumPropertyReportable> {
   public:
     tEnumPropertyReportable() = default;
-    tEnumPropertyReportable(i32 attributeID, i32 value) : attributeID_(attributeID), value_(value) {}
+    tEnumPropertyReportable(i32 attributeID, i32 value);
     static auto listFields(auto& r) { return nKvBroker100::fields(r.attributeID_, r.value_); }
 
     i32 getAttributeID() const { return attributeID_; }

@@ -3,10 +3,9 @@
 #include <memory>
 #include <string>
 #include <string_view>
-#include <tuple>
 #include <vector>
 
-#include "kvbrokerp/broker.h"
+#include "kvbrokerp/externalFields.h"
 #include "kvdiagp/status.h"
 
 class iDevice;
@@ -80,7 +79,7 @@ struct tRoute {
     u32 modifiers = kSignalUnchanged;
 
     bool operator==(const tRoute&) const = default;
-    static auto listFields(auto& r) { return std::tie(r.source, r.destination, r.modifiers); }
+    static auto listFields(auto& r) { return nKvBroker100::fields(r.source, r.destination, r.modifiers); }
 };
 
 // The routing of all devices of the process. kStatusResourceGone: no such device; kStatusNoSuchTerminal: it

@@ -28,6 +28,17 @@ void iResourceIdentifier::setNextIdentifier(iResourceIdentifier* next) {
     next_.identifier = next;
 }
 
+tGUIDIdentifier::tGUIDIdentifier(const nKvBroker100::tGUID& guid) : guid_(guid) {}
+
+tGeneralIdentifier::tGeneralIdentifier(const nKvBroker100::tGUID& device, std::string_view name, u32 number)
+    : device_(device), name_(name), number_(number) {}
+
+tStringIdentifier::tStringIdentifier(std::string_view name) : name_(name) {}
+
+tNumberIdentifier::tNumberIdentifier(u32 number) : number_(number) {}
+
+tMaskedIdentifier::tMaskedIdentifier(u32 mask) : mask_(mask) {}
+
 void tGUIDIdentifier::setGUID(const nKvBroker100::tGUID& guid, nKvDiag100::tStatus2& status) {
     setValue(guid_, guid, status);
 }

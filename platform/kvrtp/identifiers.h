@@ -45,7 +45,7 @@ class tListedIdentifier : public nKvBroker100::tListedObject<Identifier, iResour
 class tGUIDIdentifier : public tListedIdentifier<tGUIDIdentifier> {
   public:
     tGUIDIdentifier() = default;
-    explicit tGUIDIdentifier(const nKvBroker100::tGUID& guid) : guid_(guid) {}
+    explicit tGUIDIdentifier(const nKvBroker100::tGUID& guid);
     static auto listFields(auto& r) { return nKvBroker100::fields(r.guid_); }
 
     const nKvBroker100::tGUID& getGUID() const { return guid_; }
@@ -62,8 +62,7 @@ class tGUIDIdentifier : public tListedIdentifier<tGUIDIdentifier> {
 class tGeneralIdentifier : public tListedIdentifier<tGeneralIdentifier> {
   public:
     tGeneralIdentifier() = default;
-    tGeneralIdentifier(const nKvBroker100::tGUID& device, std::string_view name, u32 number)
-        : device_(device), name_(name), number_(number) {}
+    tGeneralIdentifier(const nKvBroker100::tGUID& device, std::string_view name, u32 number);
     static auto listFields(auto& r) { return nKvBroker100::fields(r.device_, r.name_, r.number_); }
 
     const nKvBroker100::tGUID& getDeviceGUID() const { return device_; }
@@ -85,7 +84,7 @@ class tGeneralIdentifier : public tListedIdentifier<tGeneralIdentifier> {
 class tStringIdentifier : public tListedIdentifier<tStringIdentifier> {
   public:
     tStringIdentifier() = default;
-    explicit tStringIdentifier(std::string_view name) : name_(name) {}
+    explicit tStringIdentifier(std::string_view name);
     static auto listFields(auto& r) { return nKvBroker100::fields(r.name_); }
 
     const std::string& getName() const { return name_; }
@@ -100,7 +99,7 @@ class tStringIdentifier : public tListedIdentifier<tStringIdentifier> {
 class tNumberIdentifier : public tListedIdentifier<tNumberIdentifier> {
   public:
     tNumberIdentifier() = default;
-    explicit tNumberIdentifier(u32 number) : number_(number) {}
+    explicit tNumberIdentifier(u32 number);
     static auto listFields(auto& r) { return nKvBroker100::fields(r.number_); }
 
     u32 getNumber() const { return number_; }
@@ -116,7 +115,7 @@ class tNumberIdentifier : public tListedIdentifier<tNumberIdentifier> {
 class tMaskedIdentifier : public tListedIdentifier<tMaskedIdentifier> {
   public:
     tMaskedIdentifier() = default;
-    explicit tMaskedIdentifier(u32 mask) : mask_(mask) {}
+    explicit tMaskedIdentifier(u32 mask);
     static auto listFields(auto& r) { return nKvBroker100::fields(r.mask_); }
 
     u32 getMask() const { return mask_; }

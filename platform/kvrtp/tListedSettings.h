@@ -15,7 +15,8 @@ template <class Block, class Base = tPrimitiveSettings, tBasePart basePart = tBa
 class tListedSettings : public Base {
   public:
     std::unique_ptr<nKvBroker100::iCloneable> clone(i32* code) const override {
-        return nKvBroker100::copyObject(static_cast<const Block&>(*this), code);
+        return nKvBroker100::copyObject<Block, nKvBroker100::iCloneable>(static_cast<const Block&>(*this),
+                                                                         code);
     }
 
     void writeExternal(nKvBroker100::iObjectWriter& writer, i32* code) const override {

@@ -35,7 +35,7 @@ const tTopographyInformation kSmallBoard{
 struct tSmallTopography final
     : nKvBroker100::tListedObject<tSmallTopography, nKvRoute230::iReferenceCountingTopography> {
     static inline i32 references = 0;
-    static auto listFields(auto&) { return std::tuple(); }
+    static auto listFields(auto&) { return nKvBroker100::fields(); }
     const tTopographyInformation* getTopography() const override { return &kSmallBoard; }
     void addReference(tStatus2&) override { ++references; }
     void releaseReference(tStatus2&) override { --references; }

@@ -13,7 +13,7 @@ class tDamage {
         if constexpr (std::is_arithmetic_v<Value>)
             value = random_() % 50 == 0 ? static_cast<Value>(choose()) : value;
         else if constexpr (nKvBroker100::iFieldListed<Value>)
-            std::apply([&](auto&&... member) { (apply(member), ...); }, Value::listFields(value));
+            Value::listFields(value)([&](auto&&... member) { (apply(member), ...); });
     }
     template <class Element>
     void apply(std::vector<Element>& list) {

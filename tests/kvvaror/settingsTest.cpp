@@ -73,7 +73,7 @@ class tFiller {
             value =
                 nKvRt100::tGeneralIdentifier(tGUID(std::array<u32, 4>{++last_, 2, 3, 4}), "pool", ++last_);
         else
-            std::apply([&](auto&&... member) { (fill(member), ...); }, Value::listFields(value));
+            Value::listFields(value)([&](auto&&... member) { (fill(member), ...); });
     }
     template <class Element>
     void fill(std::vector<Element>& list) {

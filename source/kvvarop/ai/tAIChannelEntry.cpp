@@ -27,12 +27,9 @@ bool areEqual(const Value& a, const Value& b) {
 }  // namespace
 
 bool tAIChannelEntry::operator==(const tAIChannelEntry& other) const {
-    return std::apply(
-        [&](const auto&... mine) {
-            return std::apply([&](const auto&... theirs) { return (areEqual(mine, theirs) && ...); },
-                              listFields(other));
-        },
-        listFields(*this));
+    return listFields(*this)([&](const auto&... mine) {
+        return listFields(other)([&](const auto&... theirs) { return (areEqual(mine, theirs) && ...); });
+    });
 }
 
 }  // namespace nSylP100

@@ -34,8 +34,7 @@ void tAO_DACReserver::release(tStatus2& status) {
 // While the DACs are reserved their records may change, but not which they are.
 void tAO_DACSupervisor::checkSettings(const tAO_DACSettings& settings, tStatus2& status) {
     const auto isSameDAC = [](const tAO_DACChannel& a, const tAO_DACChannel& b) {
-        return nKvRt100::tGeneralIdentifier::listFields(a.identifier) ==
-               nKvRt100::tGeneralIdentifier::listFields(b.identifier);
+        return a.identifier == b.identifier;
     };
     if (getPrimitive() != nullptr && !std::ranges::equal(settings.channels, settings_.channels, isSameDAC))
         raise(status, kStatusInconsistent);
