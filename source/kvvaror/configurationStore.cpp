@@ -1,5 +1,7 @@
 #include "kvvaror/configurationStore.h"
 
+#include "kvdevcfgp/configuration.h"
+#include "kvdiagp/statusHelpers.h"
 #include "kvhostp/hostMemory.h"
 #include "kvhostp/win32.h"
 #include "kvvaror/localHost.h"
@@ -69,6 +71,15 @@ IkelmObjectEZPtr openStore(const char16_t* hostName, u32 flags, nKvDiag100::tSta
         return store;
     status.code = result == nKelm100::kResultNoMemory ? kStatusNoMemory : result;
     return {};
+}
+
+IkelmObjectEZPtr findCalibrationData(const IkelmObjectEZPtr& device, nKvDiag100::tStatus2& status) {
+    const IkelmObjectEZPtr section = nKvDevCfg100::tDevCfgConfiguration::getCapabilityByCLSID(
+        device, nKelm100::kCalibrationSectionClass, status);
+    IkelmObjectEZPtr data = section ? section.getObjectProperty(nKelm100::kCalibrationData, status) : section;
+    if (!data)
+        raise(status, kStatusNoStoredCalibration);
+    return data;
 }
 
 void appendSharedSystemPath(std::string& path, nKvDiag100::tStatus2& status) {

@@ -26,6 +26,9 @@ IkelmObjectEZPtr getConfigurationStore(u32 flags, const char16_t* hostName, i32*
 // Both in one, as the module's users want it. Any local name is this machine; the store's result is the code.
 IkelmObjectEZPtr openStore(const char16_t* hostName, u32 flags, nKvDiag100::tStatus2& status);
 
+// The value into which the loaders copy a device's constants for the experts, or kStatusNoStoredCalibration.
+IkelmObjectEZPtr findCalibrationData(const IkelmObjectEZPtr& device, nKvDiag100::tStatus2& status);
+
 void appendSharedSystemPath(std::string& path, nKvDiag100::tStatus2& status);
 void appendDriverSystemPath(std::string& path, nKvDiag100::tStatus2& status);
 

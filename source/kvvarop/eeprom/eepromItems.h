@@ -22,6 +22,7 @@ enum tStringItem : u32 {
     kPasswordItem = 14692,
 };
 inline constexpr u32 kStringItemUnits = 5;  // of UTF-16
+inline constexpr u32 kStringItemSize = kStringItemUnits * sizeof(char16_t);
 
 enum tCalibrationSection : u32 { kInputSection = 1, kOutputSection = 2, kTriggerSection = 3 };
 
@@ -37,6 +38,12 @@ enum tCalibrationKind : u32 {
     kCoefficient0 = 18, kCoefficient1 = 17, kCoefficient2 = 16, kCoefficient3 = 15,
 };
 // clang-format on
+
+// In the order in which they are stored.
+inline constexpr tCalibrationKind kTriggerKinds[] = {kFirstTriggerGain, kFirstTriggerOffset,
+                                                     kSecondTriggerGain, kSecondTriggerOffset};
+inline constexpr tCalibrationKind kCoefficientKinds[] = {kCoefficient0, kCoefficient1, kCoefficient2,
+                                                         kCoefficient3};
 
 struct tCalibrationItem {
     u32 kind = 0, section = 0, channel = 0;

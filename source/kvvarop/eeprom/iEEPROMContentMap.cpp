@@ -20,14 +20,17 @@ tEEPROMHeader::tEEPROMHeader(std::span<const u8, kSize> stored) {
             address += sizeof(u16);
         }
     }
+    constexpr u32 kShortestHeader = 32;  // that of the older boards
+    for (tEEPROMPlace* const area : {&externalArea, &selfArea})
+        if (area->address < kShortestHeader)
+            area->size = 0;
 }
 
 tEEPROMPlace tEEPROMHeader::getStringItem(u32 item, tStatus2& status) const {
-    constexpr u32 kPasswordSize = kStringItemUnits * sizeof(char16_t);
     switch (item) {
         case kUserInformationItem: return userInformation;
-        case kPasswordItem: return {passwords.address, kPasswordSize};
-        case kSecondPasswordItem: return {passwords.address + kPasswordSize, kPasswordSize};
+        case kPasswordItem: return {passwords.address, kStringItemSize};
+        case kSecondPasswordItem: return {passwords.address + kStringItemSize, kStringItemSize};
         default: raise(status, kStatusNoSuchItem); return {};
     }
 }

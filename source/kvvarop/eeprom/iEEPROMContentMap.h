@@ -8,7 +8,7 @@
 namespace nSylP100 {
 
 // The first bytes of an EEPROM that describes its own layout. A place is two words, most significant byte
-// first.
+// first. An area that claims to begin in the header is empty: nobody may write there.
 struct tEEPROMHeader {
     static constexpr u32 kSize = 64;
 

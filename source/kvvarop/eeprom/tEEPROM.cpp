@@ -105,12 +105,13 @@ void tEEPROM::invalidateCache(tStatus2& status) {
     chip_.invalidateCache(status);
 }
 
-// A header that is damaged must not lead the copy over what lies behind the area.
+// A header that is damaged must not lead the copy over what lies behind the area, nor make nothing
+// pass for a copy.
 void tEEPROM::copyArea(tStatus2& status) {
     const tRecursiveLockGuard guard(lock_);
     const tEEPROMPlace source = map_.getAreaExtent(kExternalCalibrationArea);
     const tEEPROMPlace destination = map_.getAreaExtent(kSelfCalibrationArea);
-    if (source.size > destination.size)
+    if (source.size == 0 || source.size > destination.size)
         raise(status, kStatusInconsistent);
     std::vector<u8> bytes;
     tryAllocate(&status.code, [&] { bytes.resize(source.size); });

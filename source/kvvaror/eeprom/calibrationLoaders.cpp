@@ -1,6 +1,5 @@
 #include "kvvaror/eeprom/calibrationLoaders.h"
 
-#include "kvdevcfgp/configuration.h"
 #include "kvvarop/eeprom/tarsel/tTarselSylvarEEPROMContentMap.h"
 #include "kvvaror/configurationStore.h"
 #include "kvvarorlp/values/textConversion.h"
@@ -12,23 +11,13 @@ using nKvDiag100::tStatus2;
 
 namespace {
 
-IkelmObjectEZPtr findCalibrationData(const IkelmObjectEZPtr& device, tStatus2& status) {
-    const IkelmObjectEZPtr section = nKvDevCfg100::tDevCfgConfiguration::getCapabilityByCLSID(
-        device, nKelm100::kCalibrationSectionClass, status);
-    IkelmObjectEZPtr data = section ? section.getObjectProperty(nKelm100::kCalibrationData, status) : section;
-    if (!data)
-        raise(status, kStatusNoStoredCalibration);
-    return data;
-}
-
 std::vector<f32> readTriggerCoefficients(tVaroEEPROMRuntimeManager& eeprom,
                                          const nSylRLP100::tAIRecord& inputs, tStatus2& status) {
     std::vector<f32> coefficients;
     eeprom.openForRead(status);
     for (const nSylRLP100::tScaledRange* const range : inputs.converter->frontEnd->ranges->supportedRanges) {
         for (u32 channel = 0; channel < inputs.channelCount; ++channel) {
-            for (const u32 kind :
-                 {kFirstTriggerGain, kFirstTriggerOffset, kSecondTriggerGain, kSecondTriggerOffset}) {
+            for (const u32 kind : kTriggerKinds) {
                 f32 value = 0;
                 eeprom.readCoefficient(tEEPROMPath::kDirect, {kind, kTriggerSection, channel, *range},
                                        bytesOf(value), status);

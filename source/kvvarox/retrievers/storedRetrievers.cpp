@@ -3,26 +3,18 @@
 #include <algorithm>
 #include <cstring>
 
-#include "kvdevcfgp/configuration.h"
+#include "kvvaror/configurationStore.h"
 #include "kvvarorlp/boards/boardLookups.h"
 
 namespace nSylX100 {
 
+using nSylR100::findCalibrationData;
 using nSylRLP100::tCalLimits;
 
 namespace {
 
 // Of the limits and of a polynomial alike.
 constexpr u32 kOffsetIndex = 0, kGainIndex = 1;
-
-IkelmObjectEZPtr findCalibrationData(const IkelmObjectEZPtr& device, tStatus2& status) {
-    const IkelmObjectEZPtr section = nKvDevCfg100::tDevCfgConfiguration::getCapabilityByCLSID(
-        device, nKelm100::kCalibrationSectionClass, status);
-    IkelmObjectEZPtr data = section ? section.getObjectProperty(nKelm100::kCalibrationData, status) : section;
-    if (!data)
-        raise(status, kStatusNoStoredCalibration);
-    return data;
-}
 
 std::vector<u8> readCalibrationData(const IkelmObjectEZPtr& data, tStatus2& status) {
     const u32 size = data.readBytes(0, nullptr, status);

@@ -26,7 +26,7 @@ i64 locate(Ask ask, u32 size) {
 std::unique_ptr<iEEPROMContentMap> makeOlderMap(u32 productID) {
     tStatus2 status;
     auto map = createQRTContentMap(*findBoardDescriptor(productID, status), status);
-    std::array<u8, 64> stored{};
+    std::array<u8, 64> stored{0, 0, 3};
     std::ranges::copy(std::array<u8, 16>{1, 96, 0, 20, 0, 208, 0, 142, 0, 64, 0, 142, 1, 116, 0, 10},
                       &stored[16]);
     map->loadHeader(tEEPROMHeader(stored));
@@ -94,6 +94,7 @@ TEST(OlderMaps, FindAreasAndNamedItems) {
         const auto map = makeOlderMap(productID);
         map->selectArea(area);
         EXPECT_EQ(map->getArea(area), bounds);
+        EXPECT_EQ(map->getLayoutFormat(), productID == kPCI_R773 ? 3u : 510u);
         for (u32 i = 0; i < 3; ++i) {
             EXPECT_EQ(map->getFixedItem(14687 + i, status), items[i]);
             EXPECT_EQ(map->getStringItem(14690 + i, status), items[3 + i]);

@@ -22,6 +22,29 @@ TEST(Mishaps, ABoardWithADamagedHeaderHasNoBooks) {
     rig.expectUntouched();
 }
 
+// One wrong bit each. It would lead a write over the header or the external calibration, or copy half an
+// area.
+TEST(Mishaps, AnAreaThatCannotBeTrueIsNeitherWrittenNorCopied) {
+    const struct {
+        u32 address;
+        u8 value;
+        i32 (tCalibrationRig::*operation)();
+        i32 code;
+    } kCases[] = {
+        {25, 0, &tCalibrationRig::restore, -200152},        // the area in use begins at 0
+        {64, 6, &tCalibrationRig::selfCalibrate, -200152},  // six inputs, which no area has room for
+        {23, 112, &tCalibrationRig::restore, -50150},       // the external area is too short for four
+    };
+    for (const auto& [address, value, operation, code] : kCases) {
+        SCOPED_TRACE(address);
+        tDriftedBoard rig;
+        rig.setChip(address, {value});
+        rig.restart();
+        EXPECT_EQ((rig.*operation)(), code);
+        rig.expectChipUntouched();
+    }
+}
+
 TEST(Mishaps, EachRefusedAllocationIsAStatusAndLeavesTheBoardFree) {
     tDriftedBoard rig;
     const std::u16string password = u"test";

@@ -102,6 +102,8 @@ TEST_P(Protocol, AnswersAboutTheLayout) {
     EXPECT_EQ(answer, (tBytes{'t', 0, untouched}));
     EXPECT_EQ(send(285, {}, 4), -50256);
     EXPECT_EQ(answer, tBytes(4));
+    eeprom->queryExtension(status);
+    EXPECT_EQ(rig.takeCode(), -50256);
 }
 
 TEST_P(Protocol, WhatIsRefusedChangesNothing) {

@@ -58,11 +58,10 @@ class tFixedContentMap final : public iEEPROMContentMap {
     }
 
     tEEPROMPlace getStringItem(u32 item, tStatus2& status) const override {
-        constexpr u32 kStringSize = kStringItemUnits * sizeof(char16_t);
         switch (item) {
-            case kUserInformationItem: return {258, kStringSize};
-            case kSecondPasswordItem: return {288, kStringSize};
-            case kPasswordItem: return {298, kStringSize};
+            case kUserInformationItem: return {258, kStringItemSize};
+            case kSecondPasswordItem: return {288, kStringItemSize};
+            case kPasswordItem: return {298, kStringItemSize};
             default: return refuse(status);
         }
     }
@@ -156,9 +155,7 @@ class tR753_R763ContentMap final : public tHeaderContentMap {
   private:
     static constexpr tScaledRange kRanges[] = {k10V, k5V, k2500mV, k1250mV};
     static constexpr tCalibrationKind kTrims[] = {kOffsetTrim, kFineOffsetTrim, kGainTrim, kFineGainTrim};
-    // These stand outside both areas.
-    static constexpr tCalibrationKind kTriggerKinds[] = {kFirstTriggerGain, kFirstTriggerOffset,
-                                                         kSecondTriggerGain, kSecondTriggerOffset};
+    // The lines of the trigger stand outside both areas.
     static constexpr u32 kTriggerStart = 512, kTriggerSize = sizeof(f32), kInputPlaces = 8;
 };
 

@@ -19,7 +19,6 @@ struct tLayoutDescriptor {
 };
 static_assert(sizeof(tLayoutDescriptor) == tMap::kLayoutDescriptorSize);
 
-constexpr tCalibrationKind kCoefficients[] = {kCoefficient0, kCoefficient1, kCoefficient2, kCoefficient3};
 constexpr tScaledRange kInputEntries[] = {nSylRLP100::k10V, nSylRLP100::k5V, nSylRLP100::k2V,
                                           nSylRLP100::k1V};
 constexpr tScaledRange kOutputEntries[] = {nSylRLP100::k10V};
@@ -42,7 +41,19 @@ i64 sizeOfChannel(const tMap::tSectionLayout& section) {
     return sizeOfModes(section) + section.rangeEntries * section.rangeCoefficients;
 }
 
+i64 bytesOfSection(const tMap::tSectionLayout& section) {
+    return section.channels * sizeOfChannel(section) * section.coefficientSize;
+}
+
 }  // namespace
+
+tMap::tTarselSylvarEEPROMContentMap(const tEEPROMHeader& header, const tLayoutBlock& layout)
+    : header_(header), layout_(layout) {
+    const i64 needed = kFixedItemsSize + bytesOfSection(layout.inputs) + bytesOfSection(layout.outputs);
+    for (tEEPROMPlace* const area : {&header_.externalArea, &header_.selfArea})
+        if (area->size < needed)
+            area->size = 0;
+}
 
 void tMap::getLayoutDescriptor(std::span<u8> destination) const {
     const tEEPROMPlace &self = header_.selfArea, &external = header_.externalArea;
@@ -70,9 +81,9 @@ tEEPROMPlace tMap::getCalibrationItem(const tCalibrationItem& item, tStatus2& st
     if ((!isInput && item.section != kOutputSection) ||
         item.mode > (isInput ? kLastInputMode : kLastOutputMode))
         return refuse(status);
-    const tSectionLayout &inputs = layout_.inputs, &section = isInput ? inputs : layout_.outputs;
+    const tSectionLayout& section = isInput ? layout_.inputs : layout_.outputs;
 
-    i64 coefficient = item.channel * sizeOfChannel(section) + findKind(item.kind, kCoefficients, status);
+    i64 coefficient = item.channel * sizeOfChannel(section) + findKind(item.kind, kCoefficientKinds, status);
     if (item.mode != 0) {
         coefficient += (item.mode - 1) * section.modeCoefficients;
     } else {
@@ -80,7 +91,7 @@ tEEPROMPlace tMap::getCalibrationItem(const tCalibrationItem& item, tStatus2& st
                                   : findRange(item.range, kOutputEntries, status);
         coefficient += sizeOfModes(section) + entry * section.rangeCoefficients;
     }
-    const i64 before = isInput ? 0 : inputs.channels * sizeOfChannel(inputs) * inputs.coefficientSize;
+    const i64 before = isInput ? 0 : bytesOfSection(layout_.inputs);
     return placeInArea(kFixedItemsSize + before + coefficient * section.coefficientSize,
                        section.coefficientSize, status);
 }

@@ -24,8 +24,8 @@ class tTarselSylvarEEPROMContentMap final : public iEEPROMContentMap {
 
     // Knows no layout: both areas are empty.
     tTarselSylvarEEPROMContentMap() = default;
-    tTarselSylvarEEPROMContentMap(const tEEPROMHeader& header, const tLayoutBlock& layout)
-        : header_(header), layout_(layout) {}
+    // An area that has no room for the layout is empty too: its items would lie in what follows it.
+    tTarselSylvarEEPROMContentMap(const tEEPROMHeader& header, const tLayoutBlock& layout);
 
     void loadHeader(const tEEPROMHeader&) override {}  // it has come with the construction
     u32 getLayoutFormat() const override { return header_.layoutFormat; }

@@ -86,9 +86,8 @@ void tLib::calibrateLinearity(const tPWMSweep& sweep, tStatus2& status) {
         for (const f64 duty : duties)
             table.ideal.push_back(line.slope * duty + line.intercept);
         fitPolynomial(table.measured, table.ideal, cubic, status);
-        constexpr u32 kKinds[] = {kCoefficient0, kCoefficient1, kCoefficient2, kCoefficient3};
         for (u32 power = 0; power < cubic.size(); ++power)
-            writeCoefficient({kKinds[power], kInputSection, channel, *sweep.range, kLinearityMode},
+            writeCoefficient({kCoefficientKinds[power], kInputSection, channel, *sweep.range, kLinearityMode},
                              cubic[power], status);
     }
 }
