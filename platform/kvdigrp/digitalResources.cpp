@@ -1,6 +1,7 @@
 #include "kvdigrp/digitalResources.h"
 
 #include "kvdiagp/description.h"
+#include "kvdiagp/reportItems.h"
 
 namespace nKvDigR100 {
 
@@ -60,14 +61,13 @@ void tDigMaskedReservationStrategy::release(iResourceIdentifier* identifier, tSt
 }
 
 u32 tCNDXImmedDigResource::reserve(iResourceIdentifier* identifier, tStatus2& status) {
-    constexpr u32 kDeviceItem = 1;
     if (status.code < 0)
         return 0;
     tStatus2 refusal, building;
     if (tImmedDigResource::reserve(identifier, refusal) != 0)
         return 1;
     nKvDiag100::tStatus2Description description;
-    description.addReportItem(kDeviceItem, nKvDiag100::tGUIDReportable(device_), building);
+    description.addReportItem(nKvDiag100::kItemDevice, nKvDiag100::tGUIDReportable(device_), building);
     raise(status, refusal.code, description);
     return 0;
 }

@@ -21,6 +21,7 @@ void tCDIOFIFOObservable::commit(tStatus2& status) {
     for (tCDIOInterrupt* interrupt : {&request, &bufferError, &overrun})
         interrupt->attach(status);
     applyTransferCondition(status);
+    applyResidentMode(status);
     writeModeOption(settings.modeOption, status);
     undoOnError(status, [this](tStatus2& own) { uncommit(own); });
 }
@@ -76,7 +77,6 @@ void tBaseCDOFIFO::commit(tStatus2& status) {
         worker_.start(status);
         hasWorker_ = status.code >= 0;
     }
-    writeResident(isResident, status);
     tCDIOFIFOObservable::commit(status);
     undoOnError(status, [this](tStatus2& own) { uncommit(own); });
 }

@@ -63,6 +63,7 @@ class tCDIOFIFOObservable {
 
     virtual bool requestsHalf() const = 0;
     virtual void writeRequestsHalf(bool on, nKvDiag100::tStatus2& status) = 0;
+    virtual void applyResidentMode(nKvDiag100::tStatus2&) {}
     virtual void writeModeOption(u32 option, nKvDiag100::tStatus2& status) = 0;
 
   private:
@@ -111,8 +112,6 @@ class tBaseCDOFIFO : public tCDIOFIFOObservable {
   protected:
     tBaseCDOFIFO(const nSylRLP100::tCDIORecord& record, iCDIODispatcher& dispatcher,
                  nKvDiag100::tStatus2& status);
-
-    virtual void writeResident(bool on, nKvDiag100::tStatus2& status) = 0;
 
   private:
     class tEmptyPoll final : public tSingleActionOnceSignallableThread {

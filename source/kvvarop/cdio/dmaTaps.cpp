@@ -11,7 +11,7 @@ using nKvDiag100::tStatus2;
 template <class Tap>
 void tCDIODMATap<Tap>::setWords(const tCDIODMATapWords& words, tStatus2& status) {
     if (endpoint_ != nullptr)
-        raise(status, kStatusWrongState, {this->reports_.unit});
+        raise(status, kStatusWrongState, {this->reports_.unit, this->reports_.wordsLine});
     if (status.code >= 0)
         words_ = words;
 }
@@ -19,7 +19,7 @@ void tCDIODMATap<Tap>::setWords(const tCDIODMATapWords& words, tStatus2& status)
 template <class Tap>
 void tCDIODMATap<Tap>::link(iDMAChannel* channel, iCDIODMAEndpoint& endpoint, tStatus2& status) {
     if (endpoint_ != nullptr)
-        raise(status, kStatusWrongState, {this->reports_.unit});
+        raise(status, kStatusWrongState, {this->reports_.unit, this->reports_.linkLine});
     if (status.code < 0)
         return;
     channel_ = channel;
@@ -72,8 +72,8 @@ template class tCDIODMATap<tCDOTap>;
 
 // ---- Input
 
-constexpr tCDIOTap::tReports kCDIDMAReports{"tBaseCDIDMATap",           281, kStatusFIFOOverflow, 330,
-                                            kStatusDigitalInputOverrun, 352};
+constexpr tCDIOTap::tReports kCDIDMAReports{
+    "tBaseCDIDMATap", 281, kStatusFIFOOverflow, 330, kStatusDigitalInputOverrun, 352, 179, 233};
 
 tBaseCDIDMATap::tBaseCDIDMATap(tBaseCDIFIFO& fifo, const tDeviceInfo& info, tStatus2& status)
     : tCDIODMATap(fifo, kCDIDMAReports, info, status) {}
@@ -102,7 +102,7 @@ void tBaseCDIDMATap::stop(tStatus2& status) {
 }
 
 // DMA is to bring no more. The latches go with the FIFO's content, so this is the last look at them.
-void tBaseCDIDMATap::onHalt() {
+void tBaseCDIDMATap::onHalt(tStatus2&) {
     loss_ = readLoss();
     nKvDiag100::runDropped([this](tStatus2& own) { dmaFIFO_.clear(own); });
 }
@@ -120,18 +120,14 @@ u32 tBaseCDIDMATap::lookForLoss(tStatus2& loss) {
 
 tStatus2 tBaseCDIDMATap::readLoss() {
     tStatus2 loss;
-    const auto flags = dmaFIFO_.readFlags(loss);
-    if (flags.isOverrun)
-        raise(loss, reports_.overrunCode, {reports_.unit, reports_.overrunLine});
-    if (flags.hasBufferError)
-        raise(loss, reports_.bufferErrorCode, {reports_.unit, reports_.bufferErrorLine});
+    raiseLatched(dmaFIFO_.readFlags(loss), loss);
     return loss;
 }
 
 // ---- Output
 
 constexpr tCDIOTap::tReports kCDODMAReports{
-    "tBaseCDODMATap", 388, kStatusFIFOUnderflow, 476, kStatusDigitalOutputOverrun, 498};
+    "tBaseCDODMATap", 388, kStatusFIFOUnderflow, 476, kStatusDigitalOutputOverrun, 498, 53, 109};
 
 tBaseCDODMATap::tBaseCDODMATap(tBaseCDOFIFO& fifo, const tDeviceInfo& info, tStatus2& status)
     : tCDIODMATap(fifo, kCDODMAReports, info, status) {}
@@ -174,9 +170,8 @@ bool tBaseCDODMATap::areAllSamplesIn() {
     return hasAllMoved_ || (hasStarted() && channel_->getTransferCount(nullptr) == words_.totalSamples);
 }
 
-void tBaseCDODMATap::onBufferError() {
-    if (!isFinite() || words_.totalSamples >= words_.underflowWatchThreshold)
-        tCDOTap::onBufferError();
+bool tBaseCDODMATap::watchesUnderflow() const {
+    return !isFinite() || words_.totalSamples >= words_.underflowWatchThreshold;
 }
 
 }  // namespace nSylP100

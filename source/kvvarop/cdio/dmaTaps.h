@@ -69,7 +69,7 @@ class tBaseCDIDMATap final : public tCDIODMATap<tCDIOTap>, private nKvBufR100::i
 
   private:
     void allDataMoved(nKvDiag100::tStatus2& status) override;
-    void onHalt() override;
+    void onHalt(nKvDiag100::tStatus2& result) override;
     u32 lookForLoss(nKvDiag100::tStatus2& loss) override;
     nKvDiag100::tStatus2 readLoss();
 
@@ -90,7 +90,7 @@ class tBaseCDODMATap final : public tCDIODMATap<tCDOTap> {
   private:
     void allDataMoved(nKvDiag100::tStatus2& status) override;
     bool areAllSamplesIn() override;
-    void onBufferError() override;
+    bool watchesUnderflow() const override;
 
     std::atomic<bool> hasAllMoved_ = false;
 };

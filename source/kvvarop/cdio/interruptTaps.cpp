@@ -181,7 +181,7 @@ bool tBaseCDOInterruptTap::onRequest() {
             return true;
         flags = fifo_.readFlags(own);
         if (flags.hasBufferError)
-            tCDIOTap::onBufferError();
+            haltWith(reports_.bufferErrorCode, areAllSamplesIn() ? 507 : reports_.bufferErrorLine);
         else if (moved_ - before >= run_.samplesPerInterrupt && !areAllSamplesIn())
             haltWith(kStatusTooMuchAtOnce, 530);
         if (isHalted())

@@ -15,8 +15,8 @@ class iCDIOInterruptEndpoint {
 };
 
 struct tCDIOInterruptTapWords {
-    u32 samplesPerInterrupt =
-        0;  // so many in one interrupt end the run: the clock is faster than the transfers
+    // So many in one interrupt end the run: the clock is faster than the transfers.
+    u32 samplesPerInterrupt = 0;
     tCDIOSampleMode sampleMode = tCDIOSampleMode::kNotSet;
     u32 samplesPerTransfer = 0;
     u32 totalSamples = 0;

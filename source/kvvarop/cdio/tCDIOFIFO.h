@@ -177,8 +177,8 @@ class tCDOFIFO final : public tCDIOFIFO<tBaseCDOFIFO, Chip, kBits> {
         else
             volatileWrite32(data, sample);
     }
-    void writeResident(bool on, tStatus2& status) override {
-        this->storeLocked(kBits.isResident, on, status);
+    void applyResidentMode(tStatus2& status) override {
+        this->storeLocked(kBits.isResident, this->isResident, status);
     }
 };
 

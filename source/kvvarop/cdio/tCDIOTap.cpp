@@ -74,7 +74,7 @@ void tCDIOTap::halt(const tStatus2& result) {
         result_ = result;
         isHalted_ = true;
         runDropped([this](tStatus2& own) { fifo_.stop(own); });
-        onHalt();
+        onHalt(result_);
     });
 }
 
@@ -100,11 +100,20 @@ void tCDIOTap::report(tStatus2& status) {
 void tCDIOTap::observeErrors(tStatus2& status) {
     fifo_.bufferError.addObserver(*this, status);
     fifo_.overrun.addObserver(*this, status);
+    observesErrors_ = true;
 }
 
 void tCDIOTap::stopObserving() {
     for (tCDIOInterrupt* interrupt : {&fifo_.request, &fifo_.bufferError, &fifo_.overrun})
         interrupt->removeObserver(*this);
+    observesErrors_ = false;
+}
+
+void tCDIOTap::raiseLatched(const tCDIOFIFOObservable::tFlags& flags, tStatus2& status) const {
+    if (flags.isOverrun)
+        raise(status, reports_.overrunCode, {reports_.unit, reports_.overrunLine});
+    if (flags.hasBufferError)
+        raise(status, reports_.bufferErrorCode, {reports_.unit, reports_.bufferErrorLine});
 }
 
 u32 tCDIOTap::notify(tCDIOInterrupt& interrupt, tStatus2&) {
@@ -153,10 +162,22 @@ bool tCDOTap::isComplete() {
 
 // The clock after the last sample finds the FIFO empty too. After any other underflow samples are left.
 void tCDOTap::onBufferError() {
+    if (!watchesUnderflow())
+        return;
     if (isComplete())
         halt({});
     else
         tCDIOTap::onBufferError();
+}
+
+// The interrupt of an error may be still on its way, and would find the run ended.
+void tCDOTap::onHalt(tStatus2& result) {
+    if (!observesErrors() || !hasStarted())
+        return;
+    tStatus2 own;
+    auto flags = fifo_.readFlags(own);
+    flags.hasBufferError = flags.hasBufferError && watchesUnderflow() && !isComplete();
+    raiseLatched(flags, result);
 }
 
 }  // namespace nSylP100

@@ -26,6 +26,7 @@ class tCDIOTap : protected tCDIOInterrupt::iObserver {
         i32 stoppedEarlyLine;
         i32 bufferErrorCode = 0, bufferErrorLine = 0;
         i32 overrunCode = 0, overrunLine = 0;
+        i32 linkLine = 0, wordsLine = 0;  // of a DMA tap that is linked already
     };
 
     void startFIFO(nKvDiag100::tStatus2& status);
@@ -50,6 +51,8 @@ class tCDIOTap : protected tCDIOInterrupt::iObserver {
 
     void observeErrors(nKvDiag100::tStatus2& status);
     void stopObserving();
+    bool observesErrors() const { return observesErrors_; }
+    void raiseLatched(const tCDIOFIFOObservable::tFlags& flags, nKvDiag100::tStatus2& status) const;
     u32 notify(tCDIOInterrupt& interrupt, nKvDiag100::tStatus2& status) final;
     void deferredNotify(tCDIOInterrupt& interrupt, nKvDiag100::tStatus2& status) override;
 
@@ -59,7 +62,8 @@ class tCDIOTap : protected tCDIOInterrupt::iObserver {
     virtual void onBufferError() { haltWith(reports_.bufferErrorCode, reports_.bufferErrorLine); }
     // A finite run whose end nobody has noticed yet.
     virtual bool isComplete() { return false; }
-    virtual void onHalt() {}  // in the atomic sequence that halts
+    // In the atomic sequence that halts, when the FIFO stands. It may find that the result is worse.
+    virtual void onHalt(nKvDiag100::tStatus2&) {}
     virtual void reportEnd(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status) = 0;
 
     const tReports& reports_;
@@ -72,6 +76,7 @@ class tCDIOTap : protected tCDIOInterrupt::iObserver {
 
     tCDIOFIFOObservable& fifo_;
     tPhase phase_ = tPhase::kIdle;
+    std::atomic<bool> observesErrors_ = false;
     // These change in atomic sequences.
     std::atomic<bool> isHalted_ = true, isFinite_ = false, hasStarted_ = false;
     nKvDiag100::tStatus2 result_;
@@ -89,13 +94,15 @@ class tCDOTap : public tCDIOTap, private tBaseCDOFIFO::iCDOFIFOEmptyPolledObserv
     void pollForEmpty(nKvDiag100::tStatus2& status);
 
     virtual bool areAllSamplesIn() = 0;  // at every level
+    virtual bool watchesUnderflow() const { return true; }
     bool isComplete() final;
-    void onBufferError() override;
+    void onBufferError() final;
 
     tBaseCDOFIFO& fifo_;
 
   private:
     void onEmpty(nKvDiag100::tStatus2& status) final;
+    void onHalt(nKvDiag100::tStatus2& result) final;
 };
 
 }  // namespace nSylP100

@@ -20,7 +20,8 @@ constexpr u32 kASICSources[] = {kCounter0TerminalCountSource, kCounter1TerminalC
 u32 tTarselCtrInterruptDispatcher::tCtrInterruptHandler::handlePrimary() {
     if (source == kindA(source))
         return owner.handlePrimary(source);
-    return owner.hasHandler(source) && owner.callPrimary(source) == 2 ? 2 : 1;
+    return owner.hasHandler(source) && owner.callPrimary(source) == kSecondaryWanted ? kSecondaryWanted
+                                                                                     : kHandled;
 }
 
 void tTarselCtrInterruptDispatcher::connect(tStatus2& status) {

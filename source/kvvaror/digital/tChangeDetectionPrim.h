@@ -60,8 +60,8 @@ class tChangeDetectionPrim : public nKvStream100::iInputStream, public nSylP100:
     virtual void attach(nKvDiag100::tStatus2& status) = 0;
     virtual void detach(nKvDiag100::tStatus2& status) = 0;
     virtual void setEdges(u32 rising, u32 falling, nKvDiag100::tStatus2& status) = 0;
-    virtual void enable(u32 lines,
-                        nKvDiag100::tStatus2& status) = 0;  // what has changed before does not count
+    // What has changed before does not count.
+    virtual void enable(u32 lines, nKvDiag100::tStatus2& status) = 0;
     virtual void disable(nKvDiag100::tStatus2& status) = 0;
 
   private:

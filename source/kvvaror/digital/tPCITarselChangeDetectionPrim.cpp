@@ -44,8 +44,8 @@ void tPCITarselChangeDetectionPrim::disable(tStatus2& status) {
 
 // The dispatcher has acknowledged the change already, and left what it found of lost ones in the shadow.
 u32 tPCITarselChangeDetectionPrim::handlePrimary() {
-    constexpr u32 kHandled = 1, kWantsSecondary = 2;
-    return onChange(dispatcher_->getMap().getRegister(kChangeOverflow, nullptr) != 0) ? kWantsSecondary
+    constexpr u32 kHandled = 1, kSecondaryWanted = 2;
+    return onChange(dispatcher_->getMap().getRegister(kChangeOverflow, nullptr) != 0) ? kSecondaryWanted
                                                                                       : kHandled;
 }
 

@@ -3,6 +3,7 @@
 #include <array>
 
 #include "kvvaror/pools/reservationStrategies.h"
+#include "kvvaror/settings/tTarselLineFilterIdentifier.h"
 
 namespace nSylR100 {
 
@@ -19,7 +20,7 @@ class tTarselLineFilterReservationStrategy : public iReservationStrategy2 {
         u32 users = 0;
         u32 filter = 0;
     };
-    std::array<tLine, 24> lines_;  // 16 PFI lines, 8 trigger lines
+    std::array<tLine, tTarselLineFilterIdentifier::kLines> lines_;
 };
 
 }  // namespace nSylR100

@@ -1,4 +1,5 @@
 #include "kvhostp/iDeviceTree.h"
+#include "kvvarop/cdio/baseFIFOs.h"
 #include "kvvaror/settings/cdioSettings.h"
 #include "tDigitalBoard.h"
 
@@ -195,6 +196,33 @@ TEST(CorrelatedLines, KeepTheirLevelsBesideLatchedOnes) {
     ASSERT_EQ(latched.commit(), 0);
     ASSERT_EQ(next.commit(), 0);
     EXPECT_EQ(rig.getLevels(tLines::kPort), 0x03u);
+}
+
+TEST(CorrelatedFIFO, TellsAnObserverWhenItsLastSampleIsOut) {
+    struct : nSylP100::tCDIOInterrupt::iObserver {
+        u32 notify(nSylP100::tCDIOInterrupt& interrupt, tStatus2&) override {
+            interrupt.pause();
+            return 1;
+        }
+        void deferredNotify(nSylP100::tCDIOInterrupt&, tStatus2&) override { ++calls; }
+        std::atomic<u32> calls = 0;
+    } observer;
+    tDigitalBoard rig;
+    const tHeld<nSylP100::tBaseCDOFIFO> fifo("CDOFIFO", 0);
+    tStatus2 status;
+    fifo->empty.addObserver(observer, status);
+    fifo->commit(status);
+    fifo->clear(status);
+    fifo->write(makePattern(2).data(), 2, status);
+    fifo->empty.enable(status);
+    for (const u32 calls : {0, 1}) {
+        fifo->strobe(status);
+        tThreadUtility::sleep(1);
+        EXPECT_EQ(observer.calls, calls);
+    }
+    fifo->uncommit(status);
+    fifo->empty.removeObserver(observer);
+    EXPECT_EQ(status.code, 0);
 }
 
 // ---- On demand
@@ -454,6 +482,36 @@ TEST_F(Correlated, AnUnderflowIsNoCleanEndHoweverLateTheInterrupt) {
     EXPECT_EQ(output.takeEvents(), failedWith(-200016));
 }
 
+TEST_F(Correlated, AnOutputThatEndsBeforeTheInterruptOfItsFaultStillTellsOfIt) {
+    struct tCase {
+        u32 total;
+        tFault fault;
+        u32 edgesAfter;  // to the last sample, or one beyond it
+        i32 code;
+    };
+    constexpr tCase kCases[] = {{0, tFault::kDOUnderflow, 0, -200016},
+                                {0, tFault::kDOOverrun, 0, -200716},
+                                {100, tFault::kDOOverrun, 50, -200716},
+                                {100, tFault::kDOOverrun, 51, -200716}};
+    for (const tWay way : kBufferedWays) {
+        for (const auto& [total, fault, edgesAfter, code] : kCases) {
+            SCOPED_TRACE(testing::Message() << "way " << way << ", " << code << ", edges " << edgesAfter);
+            tCorrelatedTask output(kDevice, {.isOutput = true, .way = way, .total = total});
+            ASSERT_EQ(output.commit() | output.write(makePattern(total != 0 ? total : 5000)).code, 0);
+            ASSERT_EQ(output.start(), 0);
+            tick(50);
+            board->setInterruptLatency(100'000'000);
+            board->force(fault);
+            tick(edgesAfter);
+            tThreadUtility::sleep(20);
+            output.stop();
+            EXPECT_EQ(output.takeEvents(), failedWith(code));
+            board->setInterruptLatency(0);
+            tThreadUtility::sleep(100);
+        }
+    }
+}
+
 TEST_F(Correlated, CodesOutOfOrderAreRefused) {
     tCorrelatedTask input(kDevice, {.way = kByDMA}), demand(kDevice, {.isOutput = true, .way = kOnDemand});
     ASSERT_EQ(input.deploy(), 0);
@@ -538,9 +596,7 @@ TEST_F(Correlated, AStopMeetsThePollAndTheDeferredStage) {
             if (isFaulty)
                 board->force(tFault::kDOOverrun);
             EXPECT_EQ(output.stop(), edges < 2 ? 200010 : 0);
-            const tEvents events = output.takeEvents(5);
-            EXPECT_TRUE(events == kDone || (isFaulty && events == failedWith(-200716)))
-                << testing::PrintToString(events);
+            EXPECT_EQ(output.takeEvents(5), isFaulty ? failedWith(-200716) : kDone);
         }
     }
 }
