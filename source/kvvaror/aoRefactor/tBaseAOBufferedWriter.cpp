@@ -54,6 +54,7 @@ bool tBaseAOBufferedWriter::beginRun(bool isContinuous, tStatus2& status) {
     error_ = 0;
     isReported_ = false;
     timing_->getFIFO().acknowledgeErrors(status);  // the engine's start does too, but a stop may come first
+    hasErrorLatches_ = !timing_->getFIFO().hasError(status);
     return status.code >= 0;
 }
 
@@ -65,15 +66,25 @@ void tBaseAOBufferedWriter::stop(tStatus2& status) {
         const tSyncGuard guard(lock_.get(), kWaitForever, &own.code);
         if (isReported_)
             return;
-        const bool hasUnderflowed = timing_->getFIFO().hasUnderflowed(own);  // and its interrupt has not come
-        const bool isComplete = checkTerminalCount(hasUnderflowed);
-        if (hasUnderflowed && !isComplete)
-            recordError(kStatusFIFOUnderflow);
+        const bool isComplete = checkLatches();
         const bool isCutOff = !isContinuous_ && !isComplete && error_ == 0;
         report(isCutOff, own);
         if (isCutOff)  // no event carries a warning, and a stopped stream takes writes for the next run
             raise(own, kWarningStoppedEarly, {unit_});
     });
+}
+
+// A stop may overtake the interrupt of an error. Answers whether a finite run has made all its updates.
+bool tBaseAOBufferedWriter::checkLatches() {
+    tStatus2 dropped;
+    iAO_FIFO& fifo = timing_->getFIFO();
+    if (hasErrorLatches_ && fifo.hasError(dropped) && !fifo.hasUnderflowed(dropped))
+        recordError(kStatusDACOverrun);
+    const bool hasUnderflowed = fifo.hasUnderflowed(dropped);
+    const bool isComplete = checkTerminalCount(hasUnderflowed);
+    if (hasUnderflowed && !isComplete)
+        recordError(kStatusFIFOUnderflow);
+    return isComplete;
 }
 
 // ---- At interrupt level

@@ -48,12 +48,14 @@ class tBaseAOBufferedWriter : private nSylP100::iAO_FIFO::iAOErrorHandler,
     void onErrorDeferred() final { reportIfEnded(); }
     void onTerminalCountDeferred() final { reportIfEnded(); }
 
+    bool checkLatches();
     bool checkTerminalCount(bool hasUnderflowed);
     void reportIfEnded();
     void report(bool isCutOff, nKvDiag100::tStatus2& status);
 
     const std::string_view unit_;
     bool isCommitted_ = false;
+    bool hasErrorLatches_ = false;            // a device without a board reads its acknowledges back
     std::atomic<bool> isContinuous_ = false;  // these three: of the run
     std::atomic<bool> hasEnded_ = false;
     std::atomic<i32> error_ = 0;

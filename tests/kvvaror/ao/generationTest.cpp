@@ -157,10 +157,16 @@ TEST(Generation, AnUnderflowIsNotTakenForThatOfTheLastUpdate) {
         EXPECT_EQ(task.writeRamp(each.rest), 0);
         EXPECT_EQ(task.takeDoneEvents(), tCodes{each.end});
         EXPECT_EQ(task.checkRamp(board->takeUpdates()) == 10, each.end == 0);
+        if (each.end != 0)
+            continue;
+        tStatus2 status;
+        task.getTiming().softwareUpdate(status);  // the spare update that waits in the DACs changes nothing
+        for (const u32 output : {0, 1})
+            EXPECT_NEAR(board->getOutput(output), tAOTask::getCode(9, output) * 20.2 / 65536, 1e-9);
     }
 }
 
-TEST(Generation, AStopFindsAnUnderflowWhoseInterruptHasNotCome) {
+TEST(Generation, AStopFindsAnErrorWhoseInterruptHasNotCome) {
     tOutputBoard board;
     board->setInterruptLatency(20 * kMillisecond);
     for (const u32 updates : {0, 100}) {
@@ -172,6 +178,10 @@ TEST(Generation, AStopFindsAnUnderflowWhoseInterruptHasNotCome) {
             EXPECT_EQ(task.stop(), updates != 0 && end == 0 ? 200010 : 0);
             EXPECT_EQ(task.takeDoneEvents(), tCodes{end}) << updates;
         }
+        EXPECT_EQ(task.start(), 0);
+        board->force(tFault::kAOFurtherError);
+        EXPECT_EQ(task.stop(), 0);
+        EXPECT_EQ(task.takeDoneEvents(), tCodes{-200018}) << updates;
     }
 }
 
@@ -380,6 +390,7 @@ TEST(Generation, ADeviceMarkedAsSimulatedGoesThroughTheMotions) {
         prepare(task, 10);
         EXPECT_EQ(task.start(), 0);
         EXPECT_EQ(task.stop(), 0);
+        EXPECT_EQ(task.takeDoneEvents(), tCodes{0}) << way;
         EXPECT_EQ(task.uncommit(), 0);
     }
 }
