@@ -1,5 +1,8 @@
 #include <benchmark/benchmark.h>
 
+#include <bit>
+#include <cstring>
+
 #include "kvvarop/ai/tarsel/tTarselSylvarAISubsystem.h"
 #include "kvvarop/qrt/tSylvarDevice.h"
 #include "kvvarorlp/boards/productIDs.h"
@@ -26,7 +29,8 @@ class tNewerFIFO {
         volatileWrite32(device.base + 0x468, words != 0 ? 0x81008100 : 0);  // and that is an interrupt
     }
     u32 countWords() const { return volatileRead32(device.base + 0x44C) >> 16; }
-    u32 takeWord() const { return std::rotl(volatileRead32(device.base + 0x450), 16); }
+    std::uintptr_t getDataAddress() const { return device.base + 0x450; }
+    static u32 putInOrder(u32 word) { return std::rotl(word, 16); }
 
     static constexpr u32 kSamples = kScans * kChannels;
     tStatus2 status;
@@ -52,7 +56,8 @@ class tOlderFIFO {
 struct tChipFIFO : tOlderFIFO<nProductID::kPCI_R740> {
     void setWords(u32 words) const { volatileWrite16(device.base + 0x04, words != 0 ? 0xA000 : 0x1000); }
     u32 countWords() const { return (volatileRead16(device.base + 0x04) & 0x2000) != 0 ? kSamples / 2 : 0; }
-    u32 takeWord() const { return std::rotl(volatileRead32(device.base + 0x1C), 16); }
+    std::uintptr_t getDataAddress() const { return device.base + 0x1C; }
+    static u32 putInOrder(u32 word) { return std::rotl(word, 16); }
 };
 
 struct tFPGAFIFO : tOlderFIFO<nProductID::kPCI_R745> {
@@ -62,7 +67,8 @@ struct tFPGAFIFO : tOlderFIFO<nProductID::kPCI_R745> {
         volatileWrite32(base + 0x18, 4 * words);
     }
     u32 countWords() const { return (volatileRead32(base + 0x18) - volatileRead32(base + 0x10)) / 4; }
-    u32 takeWord() const { return volatileRead32(base + 0x0C); }
+    std::uintptr_t getDataAddress() const { return base + 0x0C; }
+    static u32 putInOrder(u32 word) { return word; }
 
     const std::uintptr_t base = board.maps->fpgaInput->getAddressSpace().base;
 };
@@ -109,11 +115,11 @@ void readByHand(benchmark::State& state) {
     tAnalogInput<FIFO> input;
     input.setWords(FIFO::kSamples / 2);
     for (auto _ : state) {
-        const u32 words = input.countWords();
-        for (u32 n = 0; n < words; ++n) {
-            const u32 word = input.takeWord();
-            input.samples[2 * n] = static_cast<u16>(word);
-            input.samples[2 * n + 1] = static_cast<u16>(word >> 16);
+        const std::uintptr_t data = input.getDataAddress();
+        u16* next = input.samples.data();
+        for (u32 words = input.countWords(); words > 0; --words, next += 2) {
+            const u32 pair = FIFO::putInOrder(volatileRead32(data));
+            std::memcpy(next, &pair, sizeof(pair));
         }
         benchmark::ClobberMemory();
     }

@@ -196,6 +196,8 @@ void tTimedBoard<Parts>::transfer() {
 template <class Parts>
 void tTimedBoard<Parts>::transferInput() {
     if (isRingRunning()) {
+        if (inputFIFO_.getSamplesToTransfer() != 0)
+            return;
         while (!inputFIFO_.isEmpty() && blocks_[*inputChannel_].put(inputFIFO_.getFirstSample()))
             inputFIFO_.dropFirstSample();
     } else if (inputChannel_ && inputFIFO_.isDMAOn() && inputFIFO_.getSamplesToTransfer() == 0) {

@@ -24,10 +24,12 @@ struct tAITimingFields {
 
 // What one chip does or wants otherwise than the other.
 struct tAITimingHabits {
+    std::string_view unit;  // of its reports
     u32 siSourceOfOverride;
     bool checksEveryChoice;  // else the sources of conversions and scans and two options go as given
     bool holdsEveryExternalConversion;  // also without a sample clock
     bool keepsScanStart;                // an uncommit leaves its source, the clock override and the SI option
+    bool alwaysSelectsRecordStart;      // also without a sample clock
     bool knowsEarlyStops;               // else every finite record that is cut off gets its warning
 };
 
@@ -59,8 +61,6 @@ class tAITimingEngine : public tBaseAITimingControllerPrimitive {
     static constexpr const auto& kFields = Chip::kFields;
     static constexpr const tAITimingTranslators& kTranslators = Chip::kTranslators;
     static constexpr tAITimingHabits kHabits = Chip::kHabits;
-    static constexpr u32 kConvertByCommand = 32;
-    static constexpr u32 kScanStopByCommand = 32;
 
     void set(const tField& field, u32 value, nKvDiag100::tStatus2& status) {
         chip_.getMap().setField(field, value, &status);
@@ -68,7 +68,10 @@ class tAITimingEngine : public tBaseAITimingControllerPrimitive {
     static u32 check(const tTranslator& translator, u32 choice, nKvDiag100::tStatus2& status) {
         return kHabits.checksEveryChoice ? translator(choice, status) : choice;
     }
-    bool mayStopEarly() const override { return kHabits.knowsEarlyStops && settings_.earlyStopExpected != 0; }
+    void warnOfEarlyStop(nKvDiag100::tStatus2& status) const override {
+        if (!kHabits.knowsEarlyStops || settings_.earlyStopExpected == 0)
+            raise(status, kWarningStoppedEarly, {kHabits.unit});
+    }
     void select(const tSourceFields& fields, const tSourceGroup& group, nKvDiag100::tStatus2& status);
     void setConvert(nKvDiag100::tStatus2& status);
     void setScans(nKvDiag100::tStatus2& status);
@@ -121,8 +124,7 @@ void tAITimingEngine<Chip>::setConvert(nKvDiag100::tStatus2& status) {
     if (settings_.timingMode < kOnDemand)
         return;
     set(kFields.convertSource,
-        convert.source == kConvertByCommand ? 0 : check(kTranslators.convertSource, convert.source, status),
-        status);
+        convert.source == kByCommand ? 0 : check(kTranslators.convertSource, convert.source, status), status);
     set(kFields.convertPolarity, convert.polarity != 0, status);
 }
 
@@ -138,7 +140,7 @@ void tAITimingEngine<Chip>::setScans(nKvDiag100::tStatus2& status) {
     if (settings_.internalConvert == 0 && !settings_.startsAtOnce() && settings_.convert.source != 0)
         start.option2 = 0;
     tSourceGroup stop = settings_.scanStop;
-    stop.source = stop.source == kScanStopByCommand ? 0 : kTranslators.scanStop(stop.source, status);
+    stop.source = stop.source == kByCommand ? 0 : kTranslators.scanStop(stop.source, status);
 
     select(kFields.scanStart, start, status);
     select(kFields.scanStop, stop, status);
@@ -152,10 +154,16 @@ void tAITimingEngine<Chip>::setScans(nKvDiag100::tStatus2& status) {
 template <class Chip>
 void tAITimingEngine<Chip>::setRecord(nKvDiag100::tStatus2& status) {
     set(kFields.siOption, check(kTranslators.siOption, settings_.siOption, status), status);
-    const u32 siSource = kTranslators.siTimebase(settings_.siTimebase.source, status);
+    const bool isOverridden = settings_.timingMode < kSampleClocked && settings_.siClockOverride != 0;
+    set(kFields.siSource,
+        isOverridden ? kHabits.siSourceOfOverride
+                     : kTranslators.siTimebase(settings_.siTimebase.source, status),
+        status);
     if (settings_.timingMode < kSampleClocked) {
         releaseRecord(kTranslators.recordReference(settings_.recordReference.source, status), status);
-        set(kFields.siSource, settings_.siClockOverride != 0 ? kHabits.siSourceOfOverride : siSource, status);
+        if constexpr (kHabits.alwaysSelectsRecordStart)
+            set(kFields.recordStart.source, kTranslators.recordStart(settings_.recordStart.source, status),
+                status);
         set(kFields.siPolarity, 0, status);
         set(kFields.recordStartOption1, 0, status);
         set(kFields.recordStartOption2, 0, status);
@@ -164,7 +172,6 @@ void tAITimingEngine<Chip>::setRecord(nKvDiag100::tStatus2& status) {
     tSourceGroup start = settings_.recordStart;
     start.source = kTranslators.recordStart(start.source, status);
     select(kFields.recordStart, start, status);
-    set(kFields.siSource, siSource, status);
     set(kFields.siPolarity, settings_.siTimebase.polarity, status);
     set(kFields.recordStartOption1, settings_.recordStartOption1, status);
     set(kFields.recordStartOption2, settings_.recordStartOption2, status);
@@ -276,7 +283,7 @@ void tAITimingEngine<Chip>::arm(nKvDiag100::tStatus2& status) {
     const bool convertsExternally = settings_.convertsExternally();
     const bool isClocked = settings_.timingMode == kSampleClocked;
     if (settings_.timingMode == kTriggeredScans)
-        select(kFields.recordStart, {31, 1, 0, 0}, status);  // true at once
+        select(kFields.recordStart, {kConstantLow, 1, 0, 0}, status);  // true at once
     const bool isClockedFromOutside = isClocked && convertsExternally;
     setHoldBits(
         settings_.timingMode >= kTriggeredScans && convertsExternally && settings_.internalConvert == 1,

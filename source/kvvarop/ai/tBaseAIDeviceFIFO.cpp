@@ -23,8 +23,7 @@ void tBaseAIDeviceFIFO::commit(tStatus2& status) {
         return;
     overflow_.attachIf(!overflowObservers_.isEmpty() && !overwrites(), status);
     data_.attachIf(!dataObservers_.isEmpty(), status);
-    flushLevels(status);
-    programMode(status);
+    program(status);
     state_ = tState::kCommitted;
     nSylRLP100::undoOnError(status, [this](tStatus2& own) { uncommit(own); });
 }
@@ -73,9 +72,8 @@ void tBaseAIDeviceFIFO::setWaitThreshold(u32 threshold, tStatus2& status, bool f
     if (status.code < 0)
         return;
     waitThreshold_ = threshold;
-    const i32 kind = getDataReadyKind(status);
-    if (kind == kNotEmpty || kind == kHalfFull)
-        dataReadyKind_ = kind;
+    // A full FIFO is emptied: a rest would make it full again in the middle of a scan, which then overflows.
+    isReadyAtHalf_ = threshold != 0 && getDataInterruptCondition(status) == kHalfFull;
     if (flushesNow)
         flushLevels(status);
 }
@@ -85,23 +83,8 @@ void tBaseAIDeviceFIFO::setWaitThresholdKind(u32 kind, tStatus2& status, bool fl
     setWaitThreshold(kind <= kFull ? thresholds[kind] : 0xFFFFFFFF, status, flushesNow);
 }
 
-i32 tBaseAIDeviceFIFO::getDataReadyKind(tStatus2& status) {
-    if (status.code < 0)
-        return -1;
-    if (waitThreshold_ == 0)
-        return kNotEmpty;
-    switch (getDataInterruptCondition(status)) {
-        case kHalfFull: return kHalfFull;
-        case kFull: return kFull;
-        case kNotEmpty:
-        case kHeld:
-        case kCustom: return kNotEmpty;
-        default: return -1;
-    }
-}
-
 bool tBaseAIDeviceFIFO::isDataReady(tStatus2& status) {
-    return dataReadyKind_ == kHalfFull ? isHalfFull(status) : !isEmpty(status);
+    return isReadyAtHalf_ ? isHalfFull(status) : !isEmpty(status);
 }
 
 bool tBaseAIDeviceFIFO::handleOverflow(tStatus2& status) {

@@ -35,7 +35,7 @@ class tBaseAIDeviceFIFO {
     enum tMode : u32 { kByReading = 0, kByInterrupt = 1, kByDMA = 2 };  // how the samples leave it
     struct tSettings {
         u32 mode = kByReading;
-        u32 transferBlock = 1;  // samples that the interrupt tap moves at a time, if they are there
+        u32 transferBlock = 1;  // samples that a data interrupt is expected to bring
         u32 customDataLevel = 0;
         u32 sampleSize = kSampleSizeOfDevice;
         bool usesDualLevels = false;  // DMA has a level of its own
@@ -79,7 +79,7 @@ class tBaseAIDeviceFIFO {
     virtual void setDataInterruptCondition(u32 condition, nKvDiag100::tStatus2& status, bool flushesNow) = 0;
     virtual void flushLevels(nKvDiag100::tStatus2& status) = 0;
 
-    // What a reader waits for: anything (0 samples), or a FIFO that has reached its data condition.
+    // What a reader waits for: anything (0 samples), or half a FIFO where that is its data condition.
     void setWaitThreshold(u32 threshold, nKvDiag100::tStatus2& status, bool flushesNow);
     void setWaitThresholdKind(u32 kind, nKvDiag100::tStatus2& status, bool flushesNow);
     bool isDataReady(nKvDiag100::tStatus2& status);
@@ -93,9 +93,8 @@ class tBaseAIDeviceFIFO {
     u32 getSize() const { return geometry_.size; }
     // These count samples.
     virtual u32 getCapacity() const { return geometry_.size / geometry_.sampleSize; }
-    virtual u32 getLeastAtOverflow() const {
-        return getCapacity() - 1;
-    }  // a part of the first word may be gone
+    // A part of the first word may be gone.
+    virtual u32 getLeastAtOverflow() const { return getCapacity() - 1; }
     virtual u32 getMostPerInterrupt() const { return 2 * getCapacity(); }
     u32 getSampleSize() const {
         return settings.sampleSize == kSampleSizeOfDevice ? geometry_.sampleSize : settings.sampleSize;
@@ -107,8 +106,8 @@ class tBaseAIDeviceFIFO {
     tBaseAIDeviceFIFO(const tGeometry& geometry, std::unique_ptr<iInterruptSource> overflow,
                       std::unique_ptr<iInterruptSource> data, nKvDiag100::tStatus2& status);
 
-    virtual bool overwrites() const { return false; }  // instead of overflowing
-    virtual void programMode(nKvDiag100::tStatus2&) {}
+    virtual bool overwrites() const { return false; }                            // instead of overflowing
+    virtual void program(nKvDiag100::tStatus2& status) { flushLevels(status); }  // at commit
     virtual void setRunning(bool, nKvDiag100::tStatus2&) {}
     bool waitsForLevel() const { return waitThreshold_ != 0; }
 
@@ -117,7 +116,6 @@ class tBaseAIDeviceFIFO {
   private:
     enum class tState { kUncommitted, kCommitted, kArmed };
 
-    i32 getDataReadyKind(nKvDiag100::tStatus2& status);
     bool handleOverflow(nKvDiag100::tStatus2& status);
     void finishOverflow(nKvDiag100::tStatus2& status);
     bool handleData(nKvDiag100::tStatus2& status);
@@ -125,7 +123,7 @@ class tBaseAIDeviceFIFO {
 
     std::atomic<tState> state_ = tState::kUncommitted;
     u32 waitThreshold_ = 0;
-    i32 dataReadyKind_ = 0;
+    bool isReadyAtHalf_ = false;
     tObserverList<iAIOverflowObserver> overflowObservers_;
     tObserverList<iAIFIFOObserver> dataObservers_;
     tInterruptSource<tBaseAIDeviceFIFO, &tBaseAIDeviceFIFO::handleOverflow,

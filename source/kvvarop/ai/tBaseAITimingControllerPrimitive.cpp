@@ -11,18 +11,20 @@ using nKvDiag100::tStatus2;
 
 namespace {
 
-using tGroup = tBaseAITimingControllerPrimitive::tSourceGroup;
-constexpr u32 kNotSet = tBaseAITimingControllerPrimitive::kNotSet;
+using tTiming = tBaseAITimingControllerPrimitive;
+using tGroup = tTiming::tSourceGroup;
+constexpr u32 kNotSet = tTiming::kNotSet;
 constexpr u32 kAsGiven = 0xFFFFFFFE;
 
 // Sources inside the chip have an edge of their own, whatever the settings say.
 // clang-format off
-constexpr tGroup kConvertSources[]   {{0, 0, 0, 0}, {32, 0, 0, 0}};
-constexpr tGroup kScanStarts[]       {{0, 0, 1, 1}, {18, 0, 1, 1}};
-constexpr tGroup kScanStops[]        {{0, 0, 1, 1}, {32, 0, 1, 1}, {19, 0, 0, 1}, {31, kAsGiven, 0, 0}};
-constexpr tGroup kSITimebases[]      {{0, 0, 0, 0}, {19, 0, 0, 0}};
+constexpr tGroup kConvertSources[]   {{0, 0, 0, 0}, {tTiming::kByCommand, 0, 0, 0}};
+constexpr tGroup kScanStarts[]       {{0, 0, 1, 1}, {tTiming::kSoftwareStart, 0, 1, 1}};
+constexpr tGroup kScanStops[]        {{0, 0, 1, 1}, {tTiming::kByCommand, 0, 1, 1}, {tTiming::kSoftwareStop, 0, 0, 1},
+                                      {tTiming::kConstantLow, kAsGiven, 0, 0}};
+constexpr tGroup kSITimebases[]      {{0, 0, 0, 0}, {tTiming::kSlowTimebase, 0, 0, 0}};
 constexpr tGroup kPauseTriggers[]    {{0, 0, 0, 0}};
-constexpr tGroup kRecordStarts[]     {{0, 0, 1, 1}, {31, 1, 0, 1}};
+constexpr tGroup kRecordStarts[]     {{0, 0, 1, 1}, {tTiming::kConstantLow, 1, 0, 1}};
 constexpr tGroup kRecordReferences[] {{0, 0, 1, 1}};
 // clang-format on
 
@@ -258,8 +260,8 @@ void tBaseAITimingControllerPrimitive::handleRecordEnd(tStatus2& status) {
     // A retriggerable engine may be in the middle of its next record.
     if (hadEnded && !wasCutOff_ && settings_.retriggerable == 0)
         isHardwareProgrammed_ = true;
-    if (!hadEnded && wasCutOff_ && settings_.isFinite() && !mayStopEarly())
-        raise(status, kWarningStoppedEarly);
+    if (!hadEnded && wasCutOff_ && settings_.isFinite())
+        warnOfEarlyStop(status);
     recordEnd_.handleSecondary();
 }
 

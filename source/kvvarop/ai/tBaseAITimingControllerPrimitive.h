@@ -43,6 +43,10 @@ class tBaseAITimingControllerPrimitive {
     enum tAcquisitionKind : u32 { kContinuous = 1, kFinite = 2 };
     enum tTimedLoopKind : u32 { kNoTimedLoop = 0, kAtSampleStart = 1, kAtSampleEnd = 2 };
 
+    // Sources that are no signal. 0 is each group's own: a counter, or the start command.
+    static constexpr u32 kSoftwareStart = 18, kSoftwareStop = 19, kSlowTimebase = 19, kConstantLow = 31,
+                         kByCommand = 32;
+
     static constexpr u32 kNotSet = 0xFFFFFFFF;  // the group's usual value
     struct tSourceGroup {
         u32 source = 0;
@@ -81,8 +85,8 @@ class tBaseAITimingControllerPrimitive {
         u32 sampleStartPeriod = 0;
 
         bool isFinite() const { return timingMode == kSampleClocked && acquisitionKind == kFinite; }
-        bool startsAtOnce() const { return scanStart.source == 0 || scanStart.source == 18; }
-        bool convertsExternally() const { return convert.source != 0 && convert.source != 32; }
+        bool startsAtOnce() const { return scanStart.source == 0 || scanStart.source == kSoftwareStart; }
+        bool convertsExternally() const { return convert.source != 0 && convert.source != kByCommand; }
     };
 
     virtual ~tBaseAITimingControllerPrimitive();
@@ -135,8 +139,8 @@ class tBaseAITimingControllerPrimitive {
     // Four setters are not named after what they set:
     //     setStartTrigger      scanStart        the clock of the scans
     //     setReferenceTrigger  scanStop         the end of each scan
-    //     setSampleClock       recordStart      a task's start trigger; setSampleClockOption1 and 2 belong to
-    //     it setStopSource        recordReference  a task's reference trigger
+    //     setSampleClock       recordStart      a task's start trigger, with setSampleClockOption1 and 2
+    //     setStopSource        recordReference  a task's reference trigger
     void setConvertSource(u32 source, u32 polarity, nKvDiag100::tStatus2& status);
     void setStartTrigger(u32 source, u32 polarity, u32 option1, u32 option2, nKvDiag100::tStatus2& status);
     void setReferenceTrigger(u32 source, u32 polarity, u32 option1, u32 option2,
@@ -166,7 +170,7 @@ class tBaseAITimingControllerPrimitive {
     tBaseAITimingControllerPrimitive(iBus& bus, tSources sources, u32 scanCountOffset,
                                      nKvDiag100::tStatus2& status);
 
-    virtual bool mayStopEarly() const = 0;  // without a warning
+    virtual void warnOfEarlyStop(nKvDiag100::tStatus2& status) const = 0;  // of a finite record
 
     // The interrupts that the observers need, in the four steps of an engine's life.
     void attachSources(nKvDiag100::tStatus2& status);

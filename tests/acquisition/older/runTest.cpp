@@ -121,7 +121,9 @@ TEST_P(EveryVariant, ARecordThatIsCutOffWarnsAndGivesWhatCame) {
     request.channels = 3;
     ASSERT_EQ(rig.start(request), 0);
     tThreadUtility::sleep(7);
-    EXPECT_EQ(rig.stop(), 200010);
+    rig.acquisition->stop(rig.status);
+    EXPECT_STREQ(rig.status.getFile(), "tAITimingControllerPrimitive");
+    EXPECT_EQ(rig.takeCode(), 200010);
     EXPECT_EQ(rig.readScans(1000), rig.device.getScanCount() - rig.lag);
     EXPECT_EQ(rig.takeCode(), 200010);
     expectCleanRun();

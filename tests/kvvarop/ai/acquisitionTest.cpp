@@ -208,6 +208,25 @@ TEST_F(Reading, AStuckFIFOFailsTheArmAndNothingStaysArmed) {
     EXPECT_EQ(takeCode(), 0);
 }
 
+TEST(FIFO, TellsHowFullItIsAndKeepsTheRestOfABegunWord) {
+    tSimulatedAI r784(nSimulation::tModel::kR784);
+    tBaseAIDeviceFIFO& fifo = *r784.ai.fifo;
+    tRecording recording(fifo.getCapacity());
+    r784.setTiming(200, 0);
+    r784.arm();
+    tThreadUtility::sleep(30);
+    r784.disarm();
+    for (const auto& [count, isFull, isHalfFull] :
+         {std::tuple(3u, true, true), {4097u, false, true}, {4090u, false, false}}) {
+        EXPECT_EQ(fifo.isFull(r784.status), isFull);
+        EXPECT_EQ(fifo.isHalfFull(r784.status), isHalfFull);
+        recording.count += fifo.read(&recording.samples[recording.count], count, r784.status);
+    }
+    EXPECT_EQ(recording.countRamp(), fifo.getCapacity());
+    EXPECT_TRUE(fifo.isEmpty(r784.status, true));
+    r784.ai.uncommitAll(r784.status);
+}
+
 TEST(Subsystem, MayGoWhileItRuns) {
     struct tDestination final : tBaseAIInterruptTap::iDestination {
         u32 transfer(u32 bytes, tStatus2& status) override {

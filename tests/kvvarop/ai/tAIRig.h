@@ -143,7 +143,7 @@ class tFakeEngine final : public tBaseAITimingControllerPrimitive {
     void disarm(tStatus2&) override { disableSources(); }
     void uncommit(tStatus2&) override { detachSources(); }
     void reprogramIfNeeded(tStatus2&) override {}
-    bool mayStopEarly() const override { return false; }
+    void warnOfEarlyStop(tStatus2& status) const override { raise(status, kWarningStoppedEarly); }
 
     std::function<void()> onStart;
     std::atomic<u32> starts = 0, stops = 0;

@@ -30,6 +30,21 @@ TEST(OlderInput, EveryModelReadsVoltsAndDeliversItsWholeRecord) {
     }
 }
 
+TEST(OlderInput, AnInterruptAtAFullFIFOEmptiesItWhateverTheRunBeforeWaitedFor) {
+    for (const char* model : {"R740", "R773"}) {
+        SCOPED_TRACE(model);
+        tInputRig rig(model, 4);
+        rig.setClock(1000, 2501);
+        rig.set(kAITransferMechanism, kInterrupts);
+        for (const i32 condition : {kFIFOHalfFull, kFIFOFull}) {
+            rig.set(kAITransferCondition, condition);
+            rig.device.restartInputs();
+            EXPECT_EQ(rig.readRaw(2501), rig.getScans(0, 2501)) << condition;
+            rig.task->stop(rig.status);
+        }
+    }
+}
+
 TEST(OlderInput, AClockedTaskWithoutABufferLosesNoScan) {
     for (const char* model : {"R740", "R745", "R753", "R773"}) {
         SCOPED_TRACE(model);

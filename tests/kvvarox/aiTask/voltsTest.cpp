@@ -239,6 +239,20 @@ TEST_P(SinglePoint, ALoopGetsOneScanForEachClock) {
     }
 }
 
+// That task has told DMA to wait for many samples, and no end of a record has taken it back.
+TEST_P(SinglePoint, GetsItsScansAfterABufferedTaskThatNeverRan) {
+    set(kSampleMode, kContinuous);
+    set(kAITransferCondition, kFIFOHalfFull);
+    task->commit(status);
+    renewTask(2);
+    setClock(100);
+    set(kSampleMode, kHardwareTimedSinglePoint);
+    device.restartInputs();
+    task->start(status);
+    for (u32 scan = 0; scan < 3; ++scan)
+        ASSERT_EQ(readRaw(1), getScans(scan, 1)) << describe();
+}
+
 TEST_P(SinglePoint, LeavesNothingInTheTaskThatComesAfterIt) {
     set(kSinglePointValueA, 3);
     set(kAISinglePointExtra, 1);

@@ -1,7 +1,6 @@
 #include "kvvarop/ai/qrt/tAIDeviceFIFO.h"
 
 #include <algorithm>
-#include <bit>
 
 #include "kvvarop/pollUntil.h"
 
@@ -26,16 +25,12 @@ tAIDeviceFIFO::tAIDeviceFIFO(const tGeometry& geometry, nSylRLP100::tVariantTag 
       board_(*maps.board),
       isPlain_(variant == nSylRLP100::tVariantTag::kLeg),
       isSimulated_(isSimulated),
-      dataAddress_(board_.getAddressSpace().base +
-                   kBoardRegisters[static_cast<u32>(kAIFIFOData + (isPlain_ ? 0 : 1))].offset),
+      words_(board_.getAddressSpace().base +
+                 kBoardRegisters[static_cast<u32>(kAIFIFOData + (isPlain_ ? 0 : 1))].offset,
+             tAIDataRegister::kUpperHalfFirst),
       halfFullWords_(isPlain_ ? getDepth() / 2 : kEagerHalfFull) {}
 
 // ---- Samples
-
-inline tAIDeviceFIFO::tPair tAIDeviceFIFO::takeWord() const {
-    const u32 word = std::rotl(volatileRead32(dataAddress_), isLowerHalfEarlier_ ? 16 : 0);
-    return {static_cast<u16>(word >> 16), static_cast<u16>(word)};
-}
 
 // Those that are surely there; the word that makes the FIFO half full may be a begun one.
 u32 tAIDeviceFIFO::countWords(tStatus2& status) {
@@ -46,34 +41,11 @@ u32 tAIDeviceFIFO::countWords(tStatus2& status) {
 }
 
 u32 tAIDeviceFIFO::countReady(tStatus2& status) {
-    return std::max(2 * countWords(status) + holdsSample_, 1u);
+    return std::max(2 * countWords(status) + words_.countHeld(), 1u);
 }
 
 u32 tAIDeviceFIFO::readWords(u16* destination, u32 count, tStatus2& status) {
-    u16* next = destination;
-    u16* const end = destination + count;
-    if (holdsSample_ && count > 0) {
-        *next++ = heldSample_;
-        holdsSample_ = false;
-    }
-    while (next != end) {
-        const u32 words = countWords(status);
-        if (words == 0)
-            break;
-        const std::size_t pairs = std::min<std::size_t>(words, (end - next) / 2);
-        for (std::size_t n = pairs; n > 0; --n, next += 2) {
-            const tPair pair = takeWord();
-            next[0] = pair.earlier;
-            next[1] = pair.later;
-        }
-        if (words > pairs && next != end) {
-            const tPair pair = takeWord();
-            *next++ = pair.earlier;
-            heldSample_ = pair.later;
-            holdsSample_ = true;
-        }
-    }
-    return static_cast<u32>(next - destination);
+    return words_.read(destination, count, [&] { return countWords(status); });
 }
 
 u32 tAIDeviceFIFO::read(u16* destination, u32 count, tStatus2& status) {
@@ -82,8 +54,9 @@ u32 tAIDeviceFIFO::read(u16* destination, u32 count, tStatus2& status) {
         if (isEmpty(status, false)) {  // a single sample, whose partner has not come meanwhile
             if (!isPlain_)
                 board_.writeField(kTakeSingleSample, 1, &status);
-            destination[done++] = takeWord().earlier;
-            isLowerHalfEarlier_ = isPlain_ && !isLowerHalfEarlier_;
+            destination[done++] = words_.takeSample();
+            if (isPlain_)  // it goes on with the other half of its words
+                words_.swapHalves();
         }
         done += readWords(destination + done, count - done, status);
     }
@@ -93,7 +66,7 @@ u32 tAIDeviceFIFO::read(u16* destination, u32 count, tStatus2& status) {
 bool tAIDeviceFIFO::isEmpty(tStatus2& status, bool countsSingleSample) {
     if (isSimulated_)
         return true;
-    if (holdsSample_ || !isSet(nKvQrt200::kIsAIFIFOEmpty, status))
+    if (words_.countHeld() != 0 || !isSet(nKvQrt200::kIsAIFIFOEmpty, status))
         return false;
     return !countsSingleSample ||
            board_.readField(isPlain_ ? kHasLegSingleSample : kHasSingleSample, &status) == 0;
@@ -102,7 +75,7 @@ bool tAIDeviceFIFO::isEmpty(tStatus2& status, bool countsSingleSample) {
 void tAIDeviceFIFO::clear(tStatus2& status) {
     if (status.code < 0)
         return;
-    holdsSample_ = isLowerHalfEarlier_ = false;
+    words_.clear();
     if (isPlain_)
         return chip_.strobeSync(nKvQrt200::tQRTHelper::kEmptyAIFIFO, status);
     if (!isEmpty(status, true))
@@ -163,12 +136,14 @@ void tAIDeviceFIFO::flushLevels(tStatus2& status) {
         board_.setField(kDMAWords, isEager ? kEagerDMALevel : level, &status);
         board_.setField(kHighLevelWords, isEager ? kEagerHighLevel : level, &status);
         board_.writeField(kLevelOption, kUsualLevelOption, &status);
+    } else {
+        releaseLastWords(status);  // DMA must not wait for the level of an earlier task
     }
     board_.synchronize(&status);
 }
 
 void tAIDeviceFIFO::releaseLastWords(tStatus2& status) {
-    if (!settings.usesDualLevels)
+    if (!settings.usesDualLevels && board_.getField(kDMAWords, &status) <= kEagerDMALevel)
         return;
     board_.setField(kDMAWords, kEagerDMALevel, &status);
     board_.writeField(kHighLevelWords, kEagerHighLevel, &status);

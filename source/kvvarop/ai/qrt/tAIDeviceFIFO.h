@@ -1,6 +1,7 @@
 #pragma once
 
 #include "kvqrt2p/tQRTHelper.h"
+#include "kvvarop/ai/tAIDataRegister.h"
 #include "kvvarop/ai/tBaseAIDeviceFIFO.h"
 #include "kvvarop/qrt/tSylvarRegisterMaps.h"
 
@@ -32,15 +33,10 @@ class tAIDeviceFIFO final : public tBaseAIDeviceFIFO {
     void flushLevels(nKvDiag100::tStatus2& status) override;
 
   private:
-    struct tPair {
-        u16 earlier, later;
-    };
-
     bool isSet(nKvQrt200::tField field, nKvDiag100::tStatus2& status) {
         return status.code >= 0 && chip_.getMap().readField(field, &status) != 0;
     }
     u32 countWords(nKvDiag100::tStatus2& status);
-    tPair takeWord() const;
     void requestEmpty(bool on, nKvDiag100::tStatus2& status);
     u32 getRequest() const;
     u32 getDepth() const { return geometry_.size / geometry_.wordSize; }
@@ -48,15 +44,10 @@ class tAIDeviceFIFO final : public tBaseAIDeviceFIFO {
     nKvQrt200::tQRTHelper chip_;
     nSylRLP100::tQRT_Sylvar& board_;
     const bool isPlain_;
-    const bool isSimulated_;            // its quiet memory would read as a FIFO that never runs empty
-    const std::uintptr_t dataAddress_;  // read for every word, so without shadow and status
+    const bool isSimulated_;  // its quiet memory would read as a FIFO that never runs empty
+    tAIDataRegister words_;
     u32 condition_ = kNotEmpty;
     u32 halfFullWords_;  // as the hardware has it
-    // A plain FIFO goes on with the other half of its words after a single sample was taken.
-    bool isLowerHalfEarlier_ = false;
-    // The second half of a word whose first half was wanted alone.
-    u16 heldSample_ = 0;
-    bool holdsSample_ = false;
 };
 
 }  // namespace nSylP100

@@ -15,9 +15,10 @@ tAIDeviceFIFOWPellum::tAIDeviceFIFOWPellum(const tGeometry& geometry, const nSyl
       window_(window),
       fpga_(*maps.fpgaInput),
       chip_(*maps.chipDispatcher),
-      dataAddress_(fpga_.getAddressSpace().base + kPellumInputRegisters[static_cast<u32>(kInputData)].offset),
+      words_(fpga_.getAddressSpace().base + kPellumInputRegisters[static_cast<u32>(kInputData)].offset,
+             tAIDataRegister::kLowerHalfFirst),
       isSimulated_(isSimulated) {
-    if (window.blockSizeInBytes != sizeof(held_))
+    if (window.blockSizeInBytes != kBlockSamples * sizeof(u16))
         raise(status, kStatusInconsistent);
     fpga_.writeRegister(kInputControl, 0, &status, true);
     fpga_.writeField(kInputOption, 1, &status);
@@ -35,8 +36,9 @@ void tAIDeviceFIFOWPellum::control(tInputField field, u32 value, tStatus2& statu
     nKvChip100::runAtomically(fpga_.getBus(), status, [&] { fpga_.writeField(field, value, &status); });
 }
 
-void tAIDeviceFIFOWPellum::programMode(tStatus2& status) {
+void tAIDeviceFIFOWPellum::program(tStatus2& status) {
     control(kInputOverwrites, overwrites(), status);
+    flushLevels(status);
 }
 
 // A record that is held goes by DMA only when it is complete.
@@ -51,7 +53,7 @@ void tAIDeviceFIFOWPellum::setRunning(bool on, tStatus2& status) {
 void tAIDeviceFIFOWPellum::clear(tStatus2& status) {
     if (status.code < 0)
         return;
-    nextHeld_ = heldEnd_ = 0;
+    words_.clear();
     for (const tPellumInputID id : {kSetInputPending, kSetInputWritePosition, kSetInputReadPosition})
         fpga_.writeDirect(id, 0, &status);
     flushLevels(status);  // the end of the last record has lowered it
@@ -76,7 +78,7 @@ void tAIDeviceFIFOWPellum::keepLastSamples(u64 samples, tStatus2& status) {
     control(kInputDMA, 1, status);
 }
 
-// ---- Samples. A word holds the earlier one in its lower half
+// ---- Samples
 
 // No FPGA stands behind a simulated device, whose quiet memory would read as a full ring.
 u32 tAIDeviceFIFOWPellum::countBytes(tStatus2& status) {
@@ -88,42 +90,11 @@ u32 tAIDeviceFIFOWPellum::countBytes(tStatus2& status) {
 }
 
 u32 tAIDeviceFIFOWPellum::countReady(tStatus2& status) {
-    return std::max<u32>(countBytes(status) / sizeof(u32) * 2 + (heldEnd_ - nextHeld_), 1);
-}
-
-inline void tAIDeviceFIFOWPellum::takeWords(u16* destination, std::size_t words) const {
-    const std::uintptr_t data = dataAddress_;
-    for (; words > 0; --words, destination += 2) {
-        const u32 word = volatileRead32(data);
-        destination[0] = static_cast<u16>(kEarlierInputSample.extract(word));
-        destination[1] = static_cast<u16>(kLaterInputSample.extract(word));
-    }
-}
-
-u32 tAIDeviceFIFOWPellum::takeHeld(u16* destination, u32 count) {
-    const u32 taken = std::min(count, heldEnd_ - nextHeld_);
-    std::copy_n(held_.begin() + nextHeld_, taken, destination);
-    nextHeld_ += taken;
-    return taken;
+    return std::max<u32>(countBytes(status) / sizeof(u32) * 2 + words_.countHeld(), 1);
 }
 
 u32 tAIDeviceFIFOWPellum::readWords(u16* destination, u32 count, tStatus2& status) {
-    u32 done = takeHeld(destination, count);
-    while (done < count) {
-        const u32 words = countBytes(status) / sizeof(u32);
-        if (words == 0)
-            break;
-        const u32 pairs = std::min(words, (count - done) / 2);
-        takeWords(destination + done, pairs);
-        done += 2 * pairs;
-        if (words > pairs && done < count) {
-            takeWords(held_.data(), 1);
-            nextHeld_ = 0;
-            heldEnd_ = 2;
-            done += takeHeld(destination + done, 1);
-        }
-    }
-    return done;
+    return words_.read(destination, count, [&] { return countBytes(status) / u32{sizeof(u32)}; });
 }
 
 u32 tAIDeviceFIFOWPellum::read(u16* destination, u32 count, tStatus2& status) {
@@ -131,19 +102,17 @@ u32 tAIDeviceFIFOWPellum::read(u16* destination, u32 count, tStatus2& status) {
     if (done == count)
         return done;
     const u32 pending = countSingleSamples(status);
-    if (pending == 0 || !isEmpty(status, false) || status.code < 0)  // else they are not the next ones
-        return done + readWords(destination + done, count - done, status);
-    fpga_.writeDirect(kSetInputPending, 0, &status);
-    takeWords(held_.data(), kBlockSamples / 2);
-    nextHeld_ = 0;
-    heldEnd_ = pending;
-    return done + takeHeld(destination + done, count - done);
+    if (pending != 0 && isEmpty(status, false) && status.code >= 0) {  // else they are not the next ones
+        fpga_.writeDirect(kSetInputPending, 0, &status);
+        words_.hold(kBlockSamples / 2, pending);
+    }
+    return done + readWords(destination + done, count - done, status);
 }
 
 bool tAIDeviceFIFOWPellum::isEmpty(tStatus2& status, bool countsSingleSample) {
     if (status.code < 0 || isSimulated_)
         return true;
-    return nextHeld_ == heldEnd_ && fpga_.readField(kIsInputEmpty, &status) != 0 &&
+    return words_.countHeld() == 0 && fpga_.readField(kIsInputEmpty, &status) != 0 &&
            !(countsSingleSample && countSingleSamples(status) != 0);
 }
 

@@ -1,7 +1,6 @@
 #pragma once
 
-#include <array>
-
+#include "kvvarop/ai/tAIDataRegister.h"
 #include "kvvarop/ai/tBaseAIDeviceFIFO.h"
 #include "kvvarop/qrt/tSylvarRegisterMaps.h"
 
@@ -42,26 +41,21 @@ class tAIDeviceFIFOWPellum final : public tBaseAIDeviceFIFO {
     void flushLevels(nKvDiag100::tStatus2& status) override;
 
   private:
-    static constexpr u32 kBlockSamples = 16;
+    static constexpr u32 kBlockSamples = tAIDataRegister::kMostHeld;
 
     bool overwrites() const override { return condition_ == kHeld; }
-    void programMode(nKvDiag100::tStatus2& status) override;
+    void program(nKvDiag100::tStatus2& status) override;
     void setRunning(bool on, nKvDiag100::tStatus2& status) override;
     void control(nSylRLP100::nQRT::tInputField field, u32 value, nKvDiag100::tStatus2& status);
 
     u32 countBytes(nKvDiag100::tStatus2& status);
-    void takeWords(u16* destination, std::size_t words) const;
-    u32 takeHeld(u16* destination, u32 count);
 
     const nSylRLP100::tFPGAWindow& window_;
     nSylRLP100::tPellumInput& fpga_;
     nKvQrt200::tInterruptDispatcher& chip_;
-    const std::uintptr_t dataAddress_;  // read for every word, so without shadow and status
+    tAIDataRegister words_;
     const bool isSimulated_;
     u32 condition_ = kNotEmpty;
-    // Taken from the ring and not wanted yet: the rest of a word, or of a block that was filled up.
-    std::array<u16, kBlockSamples> held_{};
-    u32 nextHeld_ = 0, heldEnd_ = 0;
 };
 
 }  // namespace nSylP100

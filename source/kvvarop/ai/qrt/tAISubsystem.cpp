@@ -37,7 +37,8 @@ tAISubsystem::tAISubsystem(const tBoardDescriptor& descriptor, const tSylvarRegi
     const tBaseAIImmediateDMATap::tPort port{.isWordWide = true, .usesMarkers = parameters.resolution < 16};
     singlePointTap = std::make_unique<tBaseAIImmediateDMATap>(maps.deviceGUID, maps.windows, port, *dataPath,
                                                               *frontEnd, *converter, *engine, *fifo);
-    interruptTap = std::make_unique<tBaseAIInterruptTap>(*dataPath, *converter, *engine, *fifo);
+    interruptTap =
+        std::make_unique<tBaseAIInterruptTap>(*dataPath, *converter, *engine, *fifo, "tAIInterruptTap");
     dmaTap = std::make_unique<tBaseAIDMATap>(*dataPath, *frontEnd, *converter, *engine, *fifo, status);
 }
 

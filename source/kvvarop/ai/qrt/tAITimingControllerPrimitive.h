@@ -12,10 +12,12 @@ struct tQRTAITimingChip : nKvQrt200::tQRTHelper {
     using tRegisterID = nKvQrt200::tRegisterID;
 
     static constexpr const tAITimingTranslators& kTranslators = nTranslators::kQRTAITiming;
-    static constexpr tAITimingHabits kHabits{.siSourceOfOverride = nKvQrt200::kOwnSource,
+    static constexpr tAITimingHabits kHabits{.unit = "tAITimingControllerPrimitive",
+                                             .siSourceOfOverride = nKvQrt200::kOwnSource,
                                              .checksEveryChoice = false,
                                              .holdsEveryExternalConversion = true,
                                              .keepsScanStart = true,
+                                             .alwaysSelectsRecordStart = true,
                                              .knowsEarlyStops = false};
     static constexpr tField kSCLoadA = nKvQrt200::kSCLoadValueA;
     static constexpr tField kSCLoadB = nKvQrt200::kSCLoadValueB;

@@ -75,19 +75,19 @@ void tBaseAIImmediateDMATap::onAttach(tStatus2& status) {
     tBaseAIRunTap::onAttach(status);
     fifo_.settings.isOneSamplePerWord = true;
 
-    constexpr u32 kSoftware = 19, kLow = 31;
+    using tEngine = tBaseAITimingControllerPrimitive;
     const auto& timing = engine_.getSettings();
     const u32 scanStop = timing.scanStop.source;
     const auto& channels = frontEnd_.getChannels();
     const auto sampled = std::count_if(channels.begin(), channels.end(), [](const tAIChannelEntry& channel) {
         return channel.producesSample();
     });
-    if (timing.timingMode == tBaseAITimingControllerPrimitive::kOnDemand)
+    if (timing.timingMode == tEngine::kOnDemand)
         samplesPerScan_ = 1;
-    else if (scanStop == kSoftware)
+    else if (scanStop == tEngine::kSoftwareStop)
         samplesPerScan_ = static_cast<u32>(sampled) * timing.divisor;
     else
-        samplesPerScan_ = scanStop == kLow ? static_cast<u32>(sampled) : 0;
+        samplesPerScan_ = scanStop == tEngine::kConstantLow ? static_cast<u32>(sampled) : 0;
 }
 
 void tBaseAIImmediateDMATap::onDetach(tStatus2& status) {
@@ -181,7 +181,8 @@ void tBaseAIImmediateDMATap::programChannel(tStatus2& status) {
     map_->setField(kHasMemoryLimit, !port_.usesMarkers, &status);  // behind the last scan that has been read
     for (const tChannelRegisterID port : {kMemoryPort, kDevicePort})
         map_->setField(widthCode(port), port_.isWordWide ? kWidth32 : kWidth16, &status);
-    map_->setField(requestSource(kDevicePort), 4 + channelNumber_ % 4, &status);
+    constexpr u32 kFirstRequestLine = 4, kRequestLines = 4;
+    map_->setField(requestSource(kDevicePort), kFirstRequestLine + channelNumber_ % kRequestLines, &status);
     for (const tChannelRegisterID id : kPrograms)
         map_->flush(id, &status);
     if (port_.isWordWide) {

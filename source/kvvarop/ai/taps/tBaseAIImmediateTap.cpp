@@ -11,6 +11,8 @@ namespace nSylP100 {
 
 namespace {
 
+using tEngine = tBaseAITimingControllerPrimitive;
+
 u32 getLagWindow(const nSylRLP100::tAIFIFORecord& fifo) {
     const u32 unit = fifo.inputWindow != nullptr ? fifo.inputWindow->blockSizeInBytes : fifo.wordSizeInBytes;
     return unit / fifo.sampleSizeInBytes - 1;
@@ -70,16 +72,15 @@ void tBaseAIImmediateTap::onArm(tStatus2&) {
 void tBaseAIImmediateTap::buildScanTable(tStatus2& status) {
     const auto& timing = engine_.getSettings();
     const u32 scanStop = timing.scanStop.source;
-    constexpr u32 kSoftware = 19, kLow = 31;
 
     scanTable_.clear();
     tryAllocate(&status.code, [&] {
-        if (timing.timingMode == tBaseAITimingControllerPrimitive::kOnDemand) {
+        if (timing.timingMode == tEngine::kOnDemand) {
             scanTable_.push_back(1);
         } else if (scanStop == 0) {
             for (const tAIChannelEntry& channel : frontEnd_.getChannels())
                 scanTable_.push_back(channel.producesSample() ? timing.divisor : 0);
-        } else if (scanStop == kSoftware || scanStop == kLow) {
+        } else if (scanStop == tEngine::kSoftwareStop || scanStop == tEngine::kConstantLow) {
             u32 samples = 0;
             for (const tAIChannelEntry& channel : frontEnd_.getChannels()) {
                 if (!channel.producesSample())
@@ -218,6 +219,14 @@ u32 tBaseAIImmediateTap::takeScans(u16*& destination, u32 scans, tStatus2& statu
     u32 samples =
         keptCount_ + takeSamples(destination + keptCount_, countSamples(scans) - keptCount_, status);
     u32 done = 0;
+    if (const u32 entries = static_cast<u32>(scanTable_.size()); scans > entries && samplesPerRound_ != 0) {
+        // Whole rounds of the table at once.
+        const u32 rounds = std::min(scans / entries, static_cast<u32>(samples / samplesPerRound_));
+        const u32 whole = static_cast<u32>(rounds * samplesPerRound_);
+        done = rounds * entries;
+        samples -= whole;
+        destination += whole;
+    }
     for (; done < scans && samples >= scanTable_[scanIndex_]; ++done) {
         samples -= scanTable_[scanIndex_];
         finishScan(destination);
@@ -306,7 +315,7 @@ u64 tBaseAIImmediateTap::getRepeatedRecord() const {
     const auto& timing = engine_.getSettings();
     if (settings.isPrimed)
         return 0;
-    if (timing.timingMode == tBaseAITimingControllerPrimitive::kTriggeredScans)
+    if (timing.timingMode == tEngine::kTriggeredScans)
         return samplesPerRound_;
     return timing.isFinite() && timing.retriggerable != 0 ? samplesPerRound_ * timing.scanCount : 0;
 }

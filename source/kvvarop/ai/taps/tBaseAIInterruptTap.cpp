@@ -75,10 +75,14 @@ void tBaseAIInterruptTap::move(bool isAtEnd, tStatus2& result) {
         const u32 taken = destination_->transfer(waiting * sampleSize, result) / sampleSize;
         takenSinceLook_ += taken;
         moved += taken;
-        if (taken < waiting)
-            raise(result, loss.code != 0 ? loss.code : kStatusSamplesRefused);
-        else if (moved >= most)  // the converters are faster than this computer
-            raise(result, loss.code != 0 ? loss.code : kStatusTooMuchAtOnce);
+        if (taken >= waiting && moved < most)
+            continue;
+        if (loss.code != 0)
+            raise(result, loss.code);
+        else if (taken < waiting)
+            raise(result, kStatusSamplesRefused, {isAtEnd ? lastSamplesUnit_ : kUnit});
+        else  // the converters are faster than this computer
+            raise(result, kStatusTooMuchAtOnce);
     }
 }
 

@@ -17,15 +17,18 @@ class tBaseAIInterruptTap final : public tBaseAIRunTap, private tBaseAIDeviceFIF
         virtual void reportEnd(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status) = 0;
     };
 
+    // Samples that are refused at the end of a record are reported under the name of `lastSamplesUnit`.
     tBaseAIInterruptTap(iAIDataPath& path, tBaseAIADC& converter, tBaseAITimingControllerPrimitive& engine,
-                        tBaseAIDeviceFIFO& fifo)
-        : tBaseAIRunTap("tBaseAIInterruptTap", converter, engine, fifo), path_(path) {}
+                        tBaseAIDeviceFIFO& fifo, std::string_view lastSamplesUnit = kUnit)
+        : tBaseAIRunTap(kUnit, converter, engine, fifo), path_(path), lastSamplesUnit_(lastSamplesUnit) {}
     ~tBaseAIInterruptTap() override { unwind(); }
 
     // Set while the tap is linked, before it is armed.
     void setDestination(iDestination* destination) { destination_ = destination; }
 
   private:
+    static constexpr std::string_view kUnit = "tBaseAIInterruptTap";
+
     void onAttach(nKvDiag100::tStatus2& status) override;
     void onArm(nKvDiag100::tStatus2& status) override;
     void onDetach(nKvDiag100::tStatus2& status) override;
@@ -36,6 +39,7 @@ class tBaseAIInterruptTap final : public tBaseAIRunTap, private tBaseAIDeviceFIF
     void move(bool isAtEnd, nKvDiag100::tStatus2& result);
 
     iAIDataPath& path_;
+    const std::string_view lastSamplesUnit_;
     iDestination* destination_ = nullptr;
     u32 takenSinceLook_ = 0;  // samples, since the last look that found no loss
 };

@@ -15,9 +15,10 @@ void tTarselAIDataPath::selectDMAChannel(u32 channel, tStatus2& status) {
 }
 
 void tTarselAIDataPath::awaitLastConversion() {
+    constexpr u32 kTimeout = 10;
     tStatus2 dropped;
-    pollUntil([&] { return map_.readField(nTarsel::kConversionActive, &dropped) == 0; }, 10, kMilliseconds,
-              dropped);
+    pollUntil([&] { return map_.readField(nTarsel::kConversionActive, &dropped) == 0; }, kTimeout,
+              kMilliseconds, dropped);
 }
 
 }  // namespace nSylP100

@@ -13,10 +13,12 @@ struct tTarselAITimingChip : nSylRLP100::tTarselHelper {
     using tRegisterID = nSylRLP100::nTarsel::tRegisterID;
 
     static constexpr const tAITimingTranslators& kTranslators = nTranslators::kTarselAITiming;
-    static constexpr tAITimingHabits kHabits{.siSourceOfOverride = 28,  // the 20 MHz timebase
+    static constexpr tAITimingHabits kHabits{.unit = "tTarselAITimingControllerPrimitive",
+                                             .siSourceOfOverride = 28,  // the 20 MHz timebase
                                              .checksEveryChoice = true,
                                              .holdsEveryExternalConversion = false,
                                              .keepsScanStart = false,
+                                             .alwaysSelectsRecordStart = false,
                                              .knowsEarlyStops = true};
     static constexpr tField kSCLoadA{tRegisterID::kSCLoadA, 0, 32};
     static constexpr tField kSCLoadB{tRegisterID::kSCLoadB, 0, 32};

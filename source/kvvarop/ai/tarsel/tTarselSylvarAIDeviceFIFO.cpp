@@ -9,57 +9,48 @@ namespace nSylP100 {
 using namespace nSylRLP100::nTarsel;
 using nKvDiag100::tStatus2;
 
+namespace {
+
+// The levels, in words, at which DMA takes whatever there is.
+constexpr u32 kEagerDMALevel = 0, kEagerHighLevel = 3;
+
+}  // namespace
+
 tTarselSylvarAIDeviceFIFO::tTarselSylvarAIDeviceFIFO(const tGeometry& geometry, tTarselSylvar& board,
                                                      nSylRLP100::tTarselInterruptDispatcher& dispatcher,
                                                      tStatus2& status)
     : tBaseAIDeviceFIFO(geometry, sourceOf(dispatcher, nSylRLP100::kAIFIFOOverflowSource),
                         sourceOf(dispatcher, nSylRLP100::kAIFIFODataSource), status),
       board_(board),
-      dataAddress_(board.getAddressSpace().base + kBoardRegisters[static_cast<u32>(kAIFIFOData)].offset) {
+      words_(board.getAddressSpace().base + kBoardRegisters[static_cast<u32>(kAIFIFOData)].offset,
+             tAIDataRegister::kUpperHalfFirst) {
     board_.writeField(kAIFIFODataWords, 1, &status);
 }
 
-// ---- Samples. A word holds the earlier one in its upper half
+// ---- Samples
 
 u32 tTarselSylvarAIDeviceFIFO::readWords(u16* destination, u32 count, tStatus2& status) {
-    const std::uintptr_t data = dataAddress_;
-    u16* next = destination;
-    u16* const end = destination + count;
-    if (holdsSample_ && count > 0) {
-        *next++ = heldSample_;
-        holdsSample_ = false;
-    }
-    while (next != end) {
+    const auto countWords = [&] {
         const u32 words = board_.readField(kWordCount, &status);
-        if (status.code < 0 || words == 0)
-            break;
-        const std::size_t room = end - next;
-        if (settings.isOneSamplePerWord) {
-            for (std::size_t n = std::min<std::size_t>(words, room); n > 0; --n)
-                *next++ = static_cast<u16>(volatileRead32(data) >> 16);
-            continue;
-        }
-        const std::size_t pairs = std::min<std::size_t>(words, room / 2);
-        for (std::size_t n = pairs; n > 0; --n, next += 2) {
-            const u32 word = volatileRead32(data);
-            next[0] = static_cast<u16>(word >> 16);
-            next[1] = static_cast<u16>(word);
-        }
-        if (words > pairs && next != end) {
-            const u32 word = volatileRead32(data);
-            *next++ = static_cast<u16>(word >> 16);
-            heldSample_ = static_cast<u16>(word);
-            holdsSample_ = true;
-        }
+        return status.code < 0 ? 0 : words;
+    };
+    if (!settings.isOneSamplePerWord)
+        return words_.read(destination, count, countWords);
+    u32 done = 0;
+    for (u32 words; done < count && (words = countWords()) != 0;) {
+        for (const u32 end = done + std::min(words, count - done); done < end; ++done)
+            destination[done] = words_.takeSample();
     }
-    return static_cast<u32>(next - destination);
+    return done;
 }
 
 u32 tTarselSylvarAIDeviceFIFO::read(u16* destination, u32 count, tStatus2& status) {
     u32 done = readWords(destination, count, status);
     while (done < count && !isEmpty(status, true) && status.code >= 0) {
-        board_.writeField(kTakeSingleSample, 1, &status);
-        destination[done++] = static_cast<u16>(board_.readField(kFirstSample, &status));
+        if (board_.getField(kHasWords, &status) == 0) {  // else a word has come meanwhile
+            board_.writeField(kTakeSingleSample, 1, &status);
+            destination[done++] = words_.takeSample();
+        }
         done += readWords(destination + done, count - done, status);
     }
     return done;
@@ -69,7 +60,7 @@ bool tTarselSylvarAIDeviceFIFO::isEmpty(tStatus2& status, bool countsSingleSampl
     if (status.code < 0)
         return false;
     board_.refresh(kAIFIFOStatus, &status);
-    return !holdsSample_ && board_.getField(kHasWords, &status) == 0 &&
+    return words_.countHeld() == 0 && board_.getField(kHasWords, &status) == 0 &&
            !(countsSingleSample && board_.getField(kHasSingleSample, &status) != 0);
 }
 
@@ -88,14 +79,14 @@ bool tTarselSylvarAIDeviceFIFO::hasOverflowed(tStatus2& status) {
 // Of the status that the last look has left.
 u32 tTarselSylvarAIDeviceFIFO::countReady(tStatus2& status) {
     const u32 samplesPerWord = settings.isOneSamplePerWord ? 1 : 2;
-    return std::max(board_.getField(kWordCount, &status) * samplesPerWord + holdsSample_, 1u);
+    return std::max(board_.getField(kWordCount, &status) * samplesPerWord + words_.countHeld(), 1u);
 }
 
 // The hardware confirms both the request and its end.
 void tTarselSylvarAIDeviceFIFO::clear(tStatus2& status) {
     if (status.code < 0)
         return;
-    holdsSample_ = false;
+    words_.clear();
     board_.writeField(kTakeSingleSample, 1, &status);
     requestEmpty(true, status);
     nSylRLP100::runMerged(status, [this](tStatus2& own) { requestEmpty(false, own); });
@@ -124,7 +115,7 @@ void tTarselSylvarAIDeviceFIFO::setDataInterruptCondition(u32 condition, tStatus
         u32 interrupt, dma, second;
     } level;
     switch (condition) {
-        case kNotEmpty: level = {1, 0, 3}; break;
+        case kNotEmpty: level = {1, kEagerDMALevel, kEagerHighLevel}; break;
         case kHalfFull: level = {getDepth() / 2, getDepth() / 2, getDepth() / 2}; break;
         case kCustom:
             level = {settings.customDataLevel, settings.customDataLevel, settings.customDataLevel};
@@ -146,19 +137,21 @@ void tTarselSylvarAIDeviceFIFO::flushLevels(tStatus2& status) {
     board_.flush(kAIFIFODataLevel, &status);
     if (settings.usesDualLevels)
         board_.flush(kAIFIFODMALevels, &status);
+    else
+        releaseLastWords(status);  // DMA must not wait for the level of an earlier task
     board_.synchronize(&status);
 }
 
 void tTarselSylvarAIDeviceFIFO::releaseLastWords(tStatus2& status) {
-    constexpr u32 kEagerHighLevel = 3;
-    if (!settings.usesDualLevels)
+    if (!settings.usesDualLevels && board_.getField(kAIFIFOLowLevel, &status) == kEagerDMALevel)
         return;
-    board_.setField(kAIFIFOLowLevel, 0, &status);
+    board_.setField(kAIFIFOLowLevel, kEagerDMALevel, &status);
     board_.writeField(kAIFIFOHighLevel, kEagerHighLevel, &status);
     board_.synchronize(&status);
 }
 
-void tTarselSylvarAIDeviceFIFO::programMode(tStatus2& status) {
+void tTarselSylvarAIDeviceFIFO::program(tStatus2& status) {
+    flushLevels(status);
     board_.writeField(kOneSamplePerWord, settings.isOneSamplePerWord, &status);
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "kvvarop/ai/tAIDataRegister.h"
 #include "kvvarop/ai/tBaseAIDeviceFIFO.h"
 #include "kvvarorlp/interrupts/tTarselInterruptDispatcher.h"
 #include "kvvarorlp/registers/tTarselSylvar.h"
@@ -28,16 +29,13 @@ class tTarselSylvarAIDeviceFIFO final : public tBaseAIDeviceFIFO {
     void flushLevels(nKvDiag100::tStatus2& status) override;
 
   private:
-    void programMode(nKvDiag100::tStatus2& status) override;
+    void program(nKvDiag100::tStatus2& status) override;
     void requestEmpty(bool on, nKvDiag100::tStatus2& status);
     u32 getDepth() const { return geometry_.size / geometry_.wordSize; }
 
     nSylRLP100::nTarsel::tTarselSylvar& board_;
-    const std::uintptr_t dataAddress_;  // read for every word, so without shadow and status
+    tAIDataRegister words_;
     u32 condition_ = kNotEmpty;
-    // The second half of a word whose first half was wanted alone.
-    u16 heldSample_ = 0;
-    bool holdsSample_ = false;
 };
 
 }  // namespace nSylP100

@@ -53,8 +53,9 @@ void tTarselSylvarAIScanningFrontEndPrimitive::uncommit(tStatus2& status) {
 }
 
 void tTarselSylvarAIScanningFrontEndPrimitive::programChannels(tStatus2& status) {
+    constexpr u32 kSetup = 0x41C0;
     map_.writeRegister(kAIFrontEndStart, 1, &status);
-    map_.writeRegister(kAIFrontEndSetup, 0x41C0, &status);
+    map_.writeRegister(kAIFrontEndSetup, kSetup, &status);
     board_.writeDirect(kScanListReset, 1, &status);
     waitForScanList(status);
 
@@ -151,9 +152,10 @@ void tTarselSylvarAIScanningFrontEndPrimitive::leaveModes(tStatus2& status) {
 }
 
 void tTarselSylvarAIScanningFrontEndPrimitive::setIdleConfiguration(tStatus2& status) {
+    constexpr u32 kIdleCode = 3;  // both inputs at ground
     board_.writeField(kLeaveInputModes, 1, &status);
     if (inputs_.hasIdleCode)
-        board_.writeField(kInputCode, 3, &status);
+        board_.writeField(kInputCode, kIdleCode, &status);
 }
 
 // ---- What the hardware takes its time for
