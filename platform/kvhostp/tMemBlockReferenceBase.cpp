@@ -10,6 +10,7 @@
 #include <new>
 #include <utility>
 
+#include "kvhostp/hostMemory.h"
 #include "kvhostp/simulatedBus/tSimulatedBoard.h"
 
 namespace {
@@ -88,7 +89,7 @@ void tMemBlockReferenceBase::allocate(u32 size, u32 flags, u32 alignment, i32* c
     std::memset(memory_, 0, whole);
     size_ = size;
     if ((flags & kReachable) != 0) {
-        physicalAddress_ = tPhysicalArena::get().add(memory_, size);
+        tryAllocate(code, [&] { physicalAddress_ = tPhysicalArena::get().add(memory_, size); });
         if (physicalAddress_ == 0) {
             free(nullptr);
             setCode(code, kStatusNoMemory);

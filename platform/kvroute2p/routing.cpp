@@ -50,6 +50,8 @@ class tLockedPools {
         static tShared* const shared = new tShared;
         return *shared;
     }
+    // With the library, so that no start of a device has to find memory for it.
+    static inline const tShared& sharedFromLoad_ = getShared();
 
     template <class Predicate>
     tRoutingPool* findIf(Predicate isWanted) {

@@ -2,6 +2,7 @@
 
 #include "kvrtp/deviceDescription.h"
 #include "kvrtp/identifiers.h"
+#include "kvrtp/resourcePools.h"
 #include "kvrtp/scheduler.h"
 
 namespace nKvRt100 {
@@ -17,6 +18,8 @@ void registerClasses() {
         KV_CLASS(nKvSync100::tSchedulerActionSettings),
         KV_CLASS(nKvSync100::tSchedulerActionSupervisor),
     }};
+    nKvDiag100::tStatus2 status;
+    tResourcePool::instance(status);  // now, so that no start of a device has to find memory for it
 }
 
 }  // namespace nKvRt100

@@ -1,6 +1,7 @@
 #include "kvrtp/resourcePools.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "kvdiagp/statusHelpers.h"
 #include "kvhostp/tPlatformClock.h"
@@ -102,6 +103,13 @@ struct tResourcePool::tDeviceHold {
     iRuntimeFacade* runtime;
 };
 
+// On the stack of who removes: taking a device out needs no memory.
+struct tResourcePool::tRemoval {
+    const iResourceIdentifier& identifier;
+    iRuntimeFacade* ending = nullptr;  // whose abortRun it is calling
+    tRemoval* next = nullptr;
+};
+
 tResourcePool::tResourcePool() : lock_(syncOpen({.kind = kSyncLock}, nullptr)) {}
 
 tResourcePool::~tResourcePool() = default;
@@ -129,8 +137,17 @@ bool tResourcePool::isDeviceHeld(const iResourceIdentifier& identifier) const {
 }
 
 bool tResourcePool::isBeingRemoved(const iResourceIdentifier& identifier) const {
-    return std::any_of(removals_.begin(), removals_.end(),
-                       [&](const iResourceIdentifier* removal) { return removal->equalTo(identifier) != 0; });
+    for (const tRemoval* removal = removals_; removal != nullptr; removal = removal->next)
+        if (removal->identifier.equalTo(identifier) != 0)
+            return true;
+    return false;
+}
+
+bool tResourcePool::isBeingEnded(const iRuntimeFacade& runtime) const {
+    for (const tRemoval* removal = removals_; removal != nullptr; removal = removal->next)
+        if (removal->ending == &runtime)
+            return true;
+    return false;
 }
 
 void tResourcePool::addResource(const iResourceIdentifier& identifier, iResourcePool* pool,
@@ -247,54 +264,60 @@ void tResourcePool::releaseResource(const iResourceIdentifier& identifier, iRunt
 
 void tResourcePool::removeResource(const iResourceIdentifier& identifier, nKvDiag100::tStatus2& status) {
     nKvDiag100::tStatus2 own;
+    tRemoval removal{identifier};
     {
         const tSyncGuard lock(lock_.get(), kWaitForever, nullptr);
-        removals_.push_back(&identifier);
+        const std::lock_guard ending(endingMutex_);
+        removal.next = std::exchange(removals_, &removal);
     }
-    while (iRuntimeFacade* const runtime = beginEndingHolder(identifier)) {
-        runtime->abortRun(own);
-        finishEndingHolder(identifier, runtime);
+    while (beginEndingHolder(removal)) {
+        removal.ending->abortRun(own);
+        finishEndingHolder(removal);
     }
     const tSyncGuard lock(lock_.get(), kWaitForever, nullptr);
     std::erase_if(entries_, [&](const auto& entry) { return identifier.equalTo(*entry->identifier) != 0; });
     std::erase_if(devices_,
                   [&](const tDeviceHold& device) { return identifier.equalTo(*device.identifier) != 0; });
-    removals_.erase(std::find(removals_.begin(), removals_.end(), &identifier));
     status.mergeStatus(own);
+    const std::lock_guard ending(endingMutex_);
+    tRemoval** link = &removals_;
+    while (*link != &removal)
+        link = &(*link)->next;
+    *link = removal.next;
 }
 
 // The next runtime that holds a resource which is to go. It is noted under the lock, while its hold proves
 // that it lives; waitForRemovals then keeps it alive during its abortRun.
-iRuntimeFacade* tResourcePool::beginEndingHolder(const iResourceIdentifier& identifier) {
+bool tResourcePool::beginEndingHolder(tRemoval& removal) {
     const tSyncGuard lock(lock_.get(), kWaitForever, nullptr);
     for (const auto& entry : entries_) {
-        if (identifier.equalTo(*entry->identifier) == 0)
+        if (removal.identifier.equalTo(*entry->identifier) == 0)
             continue;
         for (const tHold& hold : entry->holds) {
             if (hold.runtime == nullptr)
                 continue;
             const std::lock_guard ending(endingMutex_);
-            ending_.push_back(hold.runtime);
-            return hold.runtime;
+            removal.ending = hold.runtime;
+            return true;
         }
     }
-    return nullptr;
+    return false;
 }
 
 // What the runtime has not given back by now it never will.
-void tResourcePool::finishEndingHolder(const iResourceIdentifier& identifier, iRuntimeFacade* runtime) {
+void tResourcePool::finishEndingHolder(tRemoval& removal) {
     const tSyncGuard lock(lock_.get(), kWaitForever, nullptr);
     for (const auto& entry : entries_)
-        if (identifier.equalTo(*entry->identifier) != 0)
-            std::erase_if(entry->holds, [&](const tHold& hold) { return hold.runtime == runtime; });
+        if (removal.identifier.equalTo(*entry->identifier) != 0)
+            std::erase_if(entry->holds, [&](const tHold& hold) { return hold.runtime == removal.ending; });
     const std::lock_guard ending(endingMutex_);
-    ending_.erase(std::find(ending_.begin(), ending_.end(), runtime));
+    removal.ending = nullptr;
     ended_.notifyAll();
 }
 
 void tResourcePool::waitForRemovals(const iRuntimeFacade& runtime) {
     std::unique_lock ending(endingMutex_);
-    while (std::find(ending_.begin(), ending_.end(), &runtime) != ending_.end())
+    while (isBeingEnded(runtime))
         ended_.wait(ending, tPlatformClock::kNever);
 }
 

@@ -95,6 +95,7 @@ class tResourcePool {
     struct tHold;
     struct tEntry;
     struct tDeviceHold;
+    struct tRemoval;
 
     tResourcePool();
     ~tResourcePool();
@@ -105,17 +106,17 @@ class tResourcePool {
                               nKvDiag100::tStatus2& status);
     void reserveDevice(const iResourceIdentifier& identifier, iRuntimeFacade* runtime,
                        nKvDiag100::tStatus2& status);
-    iRuntimeFacade* beginEndingHolder(const iResourceIdentifier& identifier);
-    void finishEndingHolder(const iResourceIdentifier& identifier, iRuntimeFacade* runtime);
+    bool isBeingEnded(const iRuntimeFacade& runtime) const;
+    bool beginEndingHolder(tRemoval& removal);
+    void finishEndingHolder(tRemoval& removal);
 
     tSyncPointer lock_;
     std::vector<std::unique_ptr<tEntry>> entries_;
-    std::vector<tDeviceHold> devices_;                  // reserved as a whole
-    std::vector<const iResourceIdentifier*> removals_;  // under way
+    std::vector<tDeviceHold> devices_;  // reserved as a whole
 
     std::mutex endingMutex_;
     tWaitPoint ended_;
-    std::vector<const iRuntimeFacade*> ending_;  // whose abortRun a removal is calling
+    tRemoval* removals_ = nullptr;  // under way; changed under both locks, read under either
 };
 
 }  // namespace nKvRt100

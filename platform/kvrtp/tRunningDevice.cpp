@@ -28,6 +28,9 @@ tRunningDevices& getRunning() {
     return *running;
 }
 
+// With the library, so that no start of a device has to find memory for it.
+[[maybe_unused]] const tRunningDevices& runningFromLoad = getRunning();
+
 }  // namespace
 
 tRunningDevice::tRunningDevice(const tDeviceDrivers& drivers) : drivers_(drivers) {

@@ -76,7 +76,7 @@ void tFPGALoader::coldStart() {
     hasFirst_ = model_.variant != tVariant::kWithFPGA;
     hasInputWindow_ = !model_.hasFPGA();
     hasOutputWindow_ = model_.variant != tVariant::kLegacyWithFPGA;
-    images_.clear();
+    imageCount_ = 0;
 }
 
 bool tFPGALoader::answers(u32 offset) const {
@@ -93,10 +93,13 @@ tFPGALoader::tWindow tFPGALoader::takeImage(const std::function<u32(u32, u8*, u3
         std::array<u8, 4096> bytes;
         while (const u32 count = take(channel, bytes.data(), bytes.size())) {
             if (std::exchange(isImageNew_, false)) {
-                images_.emplace_back();
+                if (imageCount_ == images_.size())
+                    images_.emplace_back();
+                images_[imageCount_++].clear();
                 hasBegun = true;
             }
-            images_.back().insert(images_.back().end(), bytes.begin(), bytes.begin() + count);
+            std::vector<u8>& image = images_[imageCount_ - 1];
+            image.insert(image.end(), bytes.begin(), bytes.begin() + count);
         }
     }
     if (!hasBegun)

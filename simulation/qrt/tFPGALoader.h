@@ -29,7 +29,7 @@ class tFPGALoader {
     void coldStart();
     bool answers(u32 offset) const;  // else the register reads all ones and takes no store
     std::vector<u8> getImage(u32 number) const {
-        return number < images_.size() ? images_[number] : std::vector<u8>();
+        return number < imageCount_ ? images_[number] : std::vector<u8>();
     }
 
     // take(channel, data, bytes) answers the bytes that it gave. The result is the window that has got a new
@@ -45,7 +45,10 @@ class tFPGALoader {
     u32 secondControl_ = 0;
     std::optional<u32> secondChannel_;
     bool hasFirst_ = true, hasInputWindow_ = true, hasOutputWindow_ = true;
+    // Their room outlasts a cold start, so that a board takes none of the memory that a test refuses its
+    // host.
     std::vector<std::vector<u8>> images_;
+    u32 imageCount_ = 0;
 };
 
 }  // namespace nSimulation

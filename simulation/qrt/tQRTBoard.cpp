@@ -277,6 +277,7 @@ u8 tQRTBoard::getTrim(u32 line, u32 output) {
 void tQRTBoard::coldStart() {
     auto changing = change();
     loader_.coldStart();
+    scanList_.clear();
 }
 
 void tQRTBoard::setMemory(u32 bytes) {

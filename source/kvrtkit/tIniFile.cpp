@@ -93,13 +93,16 @@ bool tIniFile::open(const char* path, nKvDiag100::tStatus2& status) {
     sections_.clear();
     if (status.code < 0)
         return false;
-    const std::unique_ptr<std::FILE, decltype(&std::fclose)> file(hostOpenFile(path, "rb"), &std::fclose);
-    if (file == nullptr) {
-        if (FindFirstFileA(path, nullptr) != INVALID_HANDLE_VALUE)
-            raise(status, kStatusFileNotOpened, kAtOpen);
-        return false;
-    }
+    std::unique_ptr<std::FILE, decltype(&std::fclose)> file(nullptr, &std::fclose);
     const bool hasMemory = tryAllocate(nullptr, [&] {
+        file.reset(hostOpenFile(path, "rb"));
+        if (file == nullptr) {
+            if (void* const search = FindFirstFileA(path, nullptr); search != INVALID_HANDLE_VALUE) {
+                FindClose(search);
+                raise(status, kStatusFileNotOpened, kAtOpen);
+            }
+            return;
+        }
         std::string text;
         if (!readFile(file.get(), text))
             raise(status, kStatusFileNotRead, kAtOpen);
@@ -111,7 +114,7 @@ bool tIniFile::open(const char* path, nKvDiag100::tStatus2& status) {
     });
     if (!hasMemory)
         raise(status, kStatusNoMemory, kAtOpen);
-    return status.code >= 0;
+    return file != nullptr && status.code >= 0;
 }
 
 void tIniFile::parse(std::string_view text) {

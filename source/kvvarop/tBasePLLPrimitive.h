@@ -15,7 +15,6 @@ class tBasePLLPrimitive {
     virtual ~tBasePLLPrimitive() = default;
 
     virtual void commit(nKvDiag100::tStatus2& status) = 0;
-    virtual bool isReady() const { return true; }
 
     tSettings settings;
 };

@@ -14,9 +14,7 @@ namespace {
 using tStore = nSylRLP100::tModuleWide<tConfigurationStoreLibraries>;
 
 // Only a complete store is used.
-void loadConfigurationStore(tConfigurationStoreLibraries& libraries) {
-    if (std::exchange(libraries.isSearched, true))
-        return;
+void searchConfigurationStore(tConfigurationStoreLibraries& libraries) {
     void* const store = LoadLibraryA("c:\\kv-rt\\system\\kelm.dll");
     if (store == nullptr || LoadLibraryA("c:\\kv-rt\\system\\kelmutils.dll") == nullptr)
         return;
@@ -25,6 +23,13 @@ void loadConfigurationStore(tConfigurationStoreLibraries& libraries) {
     };
     find(libraries.initialize, "kelmInitialize");
     find(libraries.getConfiguration, "kelmGetConfiguration");
+}
+
+// Searches once. False when memory was short, and the next call searches again.
+bool loadConfigurationStore(tConfigurationStoreLibraries& libraries) {
+    if (!libraries.isSearched)
+        libraries.isSearched = tryAllocate(nullptr, [&] { searchConfigurationStore(libraries); });
+    return libraries.isSearched;
 }
 
 }  // namespace
@@ -36,7 +41,8 @@ i32 initializeConfigurationStore() {
     const tRecursiveLockGuard guard(libraries->lock);
     if (libraries->isInitialized)
         return 0;
-    loadConfigurationStore(*libraries);
+    if (!loadConfigurationStore(*libraries))
+        return nKelm100::kResultNoMemory;
     const i32 result = libraries->initialize != nullptr ? libraries->initialize(0) : 0;
     libraries->isInitialized = result >= 0;
     return result;
@@ -44,13 +50,14 @@ i32 initializeConfigurationStore() {
 
 IkelmObjectEZPtr getConfigurationStore(u32 flags, const char16_t* hostName, i32* result) {
     tConfigurationStoreLibraries* const libraries = tStore::get();
+    bool isSearched = false;
     if (libraries != nullptr) {
         const tRecursiveLockGuard guard(libraries->lock);
-        loadConfigurationStore(*libraries);
+        isSearched = loadConfigurationStore(*libraries);
     }
     IkelmObject* delivered = nullptr;
-    i32 own = nKelm100::kResultFailure;
-    if (libraries != nullptr && libraries->getConfiguration != nullptr)
+    i32 own = libraries != nullptr && !isSearched ? nKelm100::kResultNoMemory : nKelm100::kResultFailure;
+    if (isSearched && libraries->getConfiguration != nullptr)
         own = libraries->getConfiguration(hostName, flags, &delivered);
     if (delivered == nullptr && own >= 0)
         own = nKelm100::kResultFailure;
@@ -61,7 +68,8 @@ IkelmObjectEZPtr getConfigurationStore(u32 flags, const char16_t* hostName, i32*
 
 IkelmObjectEZPtr openStore(const char16_t* hostName, u32 flags, nKvDiag100::tStatus2& status) {
     constexpr u32 kModuleOpenFlag = 64;
-    initializeConfigurationStore();
+    if (initializeConfigurationStore() == nKelm100::kResultNoMemory)
+        setCode(&status.code, kStatusNoMemory);
     if (status.code < 0)
         return {};
     i32 result = 0;

@@ -10,14 +10,20 @@
 
 namespace {
 
+enum tReason : u32 { kProcessDetach = 0, kProcessAttach = 1, kThreadAttach = 2, kThreadDetach = 3 };
+
+constexpr u32 kThreadAttachEvent = 4, kThreadDetachEvent = 5;
+constexpr struct { u32 attachEvent, detachEvent; } kStages[] = {{0, 1}, {2, 3}};
+
 i32 refuse(void* module, const char* reason, i32 code,
            std::source_location place = std::source_location::current()) {
-    std::array<char, 260> name;
+    constexpr u32 kLongestPath = 260, kSeverity = 10;
+    std::array<char, kLongestPath> name;
     const u32 length = GetModuleFileNameA(module, name.data(), name.size());
     const std::string fileName = length != 0 ? std::string(name.data(), length) : "Unknown";
     const std::string location = "source/package/moduleEntry.cpp:" + std::to_string(place.line()) + " - ";
-    _hostLogEvent("kvpkg32p", location.c_str(), 10, "", "DllMain(%s) of %s failed with status %d\n", reason,
-                  fileName.c_str(), code);
+    _hostLogEvent("kvpkg32p", location.c_str(), kSeverity, "", "DllMain(%s) of %s failed with status %d\n",
+                  reason, fileName.c_str(), code);
     return 0;
 }
 
@@ -35,14 +41,12 @@ i32 DllMain(void* module, u32 reason, void*) {
 
 i32 tModuleEntry::handle(void* module, u32 reason) {
     switch (reason) {
-        case 1: return attachProcess(module);
-        case 2: return attachThread(module);
-        case 3: callback_(5); break;
-        case 0:
-            if (stagesAttached_ == 2)
-                leaveStage(3);
-            if (stagesAttached_ >= 1)
-                leaveStage(1);
+        case kProcessAttach: return attachProcess(module);
+        case kThreadAttach: return attachThread(module);
+        case kThreadDetach: callback_(kThreadDetachEvent); break;
+        case kProcessDetach:
+            for (u32 stage = stagesAttached_; stage-- > 0;)
+                leaveStage(kStages[stage].detachEvent);
             break;
     }
     return 1;
@@ -50,9 +54,9 @@ i32 tModuleEntry::handle(void* module, u32 reason) {
 
 i32 tModuleEntry::attachProcess(void* module) {
     stagesAttached_ = 0;
-    for (u32 event : {0, 2}) {
-        logEvent(event);
-        const i32 code = callback_(event);
+    for (const auto& stage : kStages) {
+        logEvent(stage.attachEvent);
+        const i32 code = callback_(stage.attachEvent);
         if (code < 0)
             return refuse(module, "DLL_PROCESS_ATTACH", code);
         ++stagesAttached_;
@@ -61,7 +65,7 @@ i32 tModuleEntry::attachProcess(void* module) {
 }
 
 i32 tModuleEntry::attachThread(void* module) {
-    const i32 code = callback_(4);
+    const i32 code = callback_(kThreadAttachEvent);
     return code < 0 ? refuse(module, "DLL_THREAD_ATTACH", code) : 1;
 }
 

@@ -1,15 +1,13 @@
 // Damaged settings blocks, control blocks and exported configurations under tasks of every kind. Whatever
 // they answer, each call returns, and the next task has the whole board.
 #include <memory>
-#include <ostream>
 #include <string>
 #include <vector>
 
 #include "damagedInput/tDamagingWriter.h"
 #include "kvbufp/streamSettings.h"
 #include "kvdigrp/digitalStreams.h"
-#include "support/loadedModule.h"
-#include "support/tTaskRig.h"
+#include "support/tUseTest.h"
 
 namespace nTest {
 namespace {
@@ -17,46 +15,10 @@ namespace {
 using nKvRt100::iPrimitiveSettings;
 using nKvRt100::tFixedSizeControlParameterBlock;
 
-enum tKind { kVoltsIn, kVoltsOut, kLinesIn, kLinesOut, kPulses };
-constexpr i32 kOnDemandOnly = 0;
-
-struct tUse {
-    const char *name, *model;
-    tKind kind;
-    i32 mechanism;
-};
-
-void PrintTo(const tUse& use, std::ostream* out) {
-    *out << use.name << use.model;
-}
-
-constexpr tUse kUses[] = {
-    {"InputByDMA", "R754", kVoltsIn, kDMA},
-    {"InputByDMA", "R752", kVoltsIn, kDMA},
-    {"InputByInterrupts", "R784", kVoltsIn, kInterrupts},
-    {"InputByInterrupts", "R745", kVoltsIn, kInterrupts},
-    {"InputOnDemand", "R754", kVoltsIn, kOnDemandOnly},
-    {"InputOnDemand", "R740", kVoltsIn, kOnDemandOnly},
-    {"OutputByDMA", "R754", kVoltsOut, kDMA},
-    {"OutputByDMA", "R745", kVoltsOut, kDMA},
-    {"OutputByInterrupts", "R784", kVoltsOut, kInterrupts},
-    {"OutputByInterrupts", "R750", kVoltsOut, kInterrupts},
-    {"OutputOnDemand", "R754", kVoltsOut, kOnDemandOnly},
-    {"OutputOnDemand", "R740", kVoltsOut, kOnDemandOnly},
-    {"LinesInByDMA", "R754", kLinesIn, kDMA},
-    {"LinesInByInterrupts", "R745", kLinesIn, kInterrupts},
-    {"LinesInOnDemand", "R740", kLinesIn, kOnDemandOnly},
-    {"LinesOutByDMA", "R745", kLinesOut, kDMA},
-    {"LinesOutByInterrupts", "R754", kLinesOut, kInterrupts},
-    {"LinesOutOnDemand", "R754", kLinesOut, kOnDemandOnly},
-    {"Pulses", "R784", kPulses, kOnDemandOnly},
-};
-
-class DamagedTask : public testing::TestWithParam<tUse>, public tTaskRig {
+class DamagedTask : public tUseTest {
   protected:
-    static constexpr u32 kSamples = 8, kShortWait = 1;
+    static constexpr u32 kShortWait = 1;
 
-    DamagedTask() : tTaskRig(GetParam().model) {}
     void TearDown() override {
         renew();
         run(status, kPatience);
@@ -68,39 +30,6 @@ class DamagedTask : public testing::TestWithParam<tUse>, public tTaskRig {
         task->verify(status);
         ASSERT_EQ(status.code, 0) << describe();
     }
-    void describeAnew() {
-        task = makeTask();
-        const tName names[] = {u"Dev1/ai0", u"Dev1/ao0", u"Dev1/port0/line0:3", u"Dev1/port0/line0:3",
-                               u"Dev1/freqout"};
-        task->createChannel(channel, names[use.kind], status);
-        if (use.kind == kVoltsIn)
-            task->createChannel({}, u"Dev1/ai1", status);
-        if (use.kind == kLinesIn || use.kind == kLinesOut)
-            set(kChannelType, use.kind == kLinesIn ? kDigitalInput : kDigitalOutput);
-        if (use.kind == kVoltsOut)
-            set(kAOMaximum, 10);
-        if (use.kind == kPulses)
-            set(kCOFrequency, 1e4);
-        if (use.mechanism != kOnDemandOnly)
-            addClock();
-    }
-
-    void addClock() {
-        set(kSampleTimingType, kSampleClock);
-        set(kSampleClockRate, 100'000);
-        set(kSampleMode, kFinite);
-        set(kSamplesPerChannel, kSamples);
-        if (use.kind == kLinesIn || use.kind == kLinesOut) {
-            set(kSampleMode, kContinuous);
-            set(kSampleClockSource, u"/Dev1/PFI1");
-        }
-        if (isOutput)
-            set(kOutputBufferSize, kSamples);
-        const nKvExpert200::tAttributeId<i32> mechanisms[] = {kAITransferMechanism, kAOTransferMechanism,
-                                                              kDITransferMechanism, kDOTransferMechanism};
-        set(mechanisms[use.kind], use.mechanism);
-    }
-
     // Blocks may ask for more memory than a test should take.
     bool isBufferHuge() const {
         const auto* const stream = findBlock<nKvBufR100::tBufferStreamUserModeSettings>();
@@ -116,12 +45,7 @@ class DamagedTask : public testing::TestWithParam<tUse>, public tTaskRig {
         task->start(own);
     }
     void finish(tStatus2& own, u32 timeout) {
-        if (use.mechanism != kOnDemandOnly && use.kind != kVoltsIn && use.kind != kVoltsOut) {
-            for (u32 edge = 0; edge < 2 * kSamples; ++edge) {
-                board.setLine(nSimulation::tLines::kPFI, 1, edge % 2 == 0);
-                time.advance(10 * kMicrosecond);
-            }
-        }
+        clockLines();
         if (use.kind == kVoltsIn || use.kind == kLinesIn)
             task->read(makeValues().data(), count, timeout, own);
         if (use.kind == kVoltsOut && use.mechanism != kOnDemandOnly)
@@ -161,10 +85,6 @@ class DamagedTask : public testing::TestWithParam<tUse>, public tTaskRig {
         }
     }
 
-    const tUse use = GetParam();
-    const bool isOutput = use.kind == kVoltsOut || use.kind == kLinesOut;
-    const u32 count = use.mechanism == kOnDemandOnly ? 1 : kSamples;
-    const tName channel = u"first";
     tDamage damage;
 };
 

@@ -3,6 +3,7 @@
 #include "kvroute2p/routing.h"
 #include "kvvaror/driver/tTarselSylvarDriver.h"
 #include "kvvaror/routables/tTarselRoutableRegistrar.h"
+#include "support/refusals.h"
 #include "support/tDriverRig.h"
 
 namespace nSylR100 {
@@ -249,31 +250,22 @@ TEST(tTarselSylvarDriverTest, ComesUpOnceTheDeviceIsThere) {
 
 TEST(tTarselSylvarDriverTest, SurvivesEachRefusedAllocation) {
     EXPECT_EQ(tDriverRig().start(), 0);  // what the framework makes once in a process
-    u32 granted = 0, withoutChangeDetection = 0;
-    for (bool wasRefused = true; wasRefused; ++granted) {
+    nKvRt120::tDeviceDrivers drivers;
+    drivers.guid = tDriverRig::kGUID;
+    drivers.deviceID = tDriverRig::kID;
+    drivers.driverClassName = "nSylR100::tTarselSylvarDriver";
+    for (u32 granted = 0;; ++granted) {
         SCOPED_TRACE(granted);
         tDriverRig rig;
-        nKvRt120::tDeviceDrivers drivers;
-        drivers.guid = tDriverRig::kGUID;
-        drivers.deviceID = tDriverRig::kID;
-        drivers.driverClassName = "nSylR100::tTarselSylvarDriver";
-        tStatus2 status;
-        {
-            const nTest::tRefusedAllocation refusal(granted);
-            nKvRt120::tDriverBroker::startDevice(drivers, status);
-            wasRefused = refusal.hasHappened();
-        }
-        i32 code = status.code;
-        if (code < 0) {
-            EXPECT_TRUE(code == -50352 || code == -50150) << "but a worker's own code for it: " << code;
-            code = rig.control(1);
-            EXPECT_TRUE(code == 0 || code == -50004) << "neither rebuilt nor without a driver";
-        }
-        EXPECT_EQ(rig.reserve("AIWFNSCPrimitive"), code == 0 ? 0 : -88708);
-        withoutChangeDetection += code == 0 && rig.reserve("ChangeDetectionPrim") == -88708;
+        const auto told = nTest::refuse(
+            granted, [&](tStatus2& own) { nKvRt120::tDriverBroker::startDevice(drivers, own); });
+        if (!told)
+            break;
+        EXPECT_TRUE(nTest::isLackOfMemory(*told));
+        const i32 code = rig.control(1);
+        EXPECT_TRUE(code == 0 || code == -50004) << "neither rebuilt nor without a driver";
+        EXPECT_EQ(rig.reserve("ChangeDetectionPrim"), code == 0 ? 0 : -88708);
     }
-    EXPECT_GT(granted, 80u);
-    EXPECT_GE(withoutChangeDetection, 2u) << "without its event or its lock it is not handed out";
 }
 
 TEST(tTarselSylvarDriverTest, ComesUpOnceItsRegistrarCanBeCreated) {

@@ -11,6 +11,7 @@
 #include "package/classNames.h"
 #include "package/moduleEntry.h"
 #include "package/moduleImage.h"
+#include "support/refusals.h"
 
 using namespace nKvBroker100;
 
@@ -84,6 +85,19 @@ TEST(Module, RegistersAllItsClassesInTheirOrder) {
         EXPECT_EQ(code, 0);
     }
     unloadModule(module);
+}
+
+TEST(Module, FindsTheStoreAfterAFirstTryWithoutMemory) {
+    const auto open = [](nKvDiag100::tStatus2& status) { nSylR100::openStore(nullptr, 0, status); };
+    for (u64 granted = 0, refusals = 0; granted == refusals; ++granted) {
+        void* module = loadModule(getModuleImage());
+        if (const auto told = nTest::refuse(granted, open)) {
+            EXPECT_EQ(told->code, -50352) << granted;
+            ++refusals;
+        }
+        EXPECT_TRUE(nSylR100::getConfigurationStore(0, nullptr, nullptr)) << granted;
+        unloadModule(module);
+    }
 }
 
 // The module with a callback that fails at one event.

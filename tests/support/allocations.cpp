@@ -5,6 +5,7 @@
 #include <new>
 
 #include "kvhostp/threading/tInterruptLevel.h"
+#include "support/heldBlocks.h"
 
 namespace nTest {
 
@@ -15,6 +16,7 @@ constexpr u64 kNoAllocation = ~u64{0};
 thread_local u64 allocations = 0;
 thread_local u64 refused = kNoAllocation;
 std::atomic<u64> allocationsAtInterruptLevel = 0;
+std::atomic<i64> heldBlocks = 0;
 
 }  // namespace
 
@@ -24,6 +26,10 @@ u64 countAllocations() {
 
 u64 countAllocationsAtInterruptLevel() {
     return allocationsAtInterruptLevel;
+}
+
+i64 countHeldBlocks() {
+    return heldBlocks;
 }
 
 tRefusedAllocation::tRefusedAllocation(u64 granted) : number_(allocations + granted) {
@@ -39,7 +45,10 @@ tRefusedAllocation::~tRefusedAllocation() {
 [[gnu::noinline]] void* operator new(std::size_t size, const std::nothrow_t&) noexcept {
     if (tInterruptLevel::isEntered())
         ++nTest::allocationsAtInterruptLevel;
-    return nTest::allocations++ == nTest::refused ? nullptr : std::malloc(size);
+    if (nTest::allocations++ == nTest::refused)
+        return nullptr;
+    nTest::heldBlocks.fetch_add(1, std::memory_order_relaxed);
+    return std::malloc(size);
 }
 
 [[gnu::noinline]] void* operator new(std::size_t size) {
@@ -49,9 +58,10 @@ tRefusedAllocation::~tRefusedAllocation() {
 }
 
 [[gnu::noinline]] void operator delete(void* memory) noexcept {
+    nTest::heldBlocks.fetch_sub(memory != nullptr, std::memory_order_relaxed);
     std::free(memory);
 }
 
 [[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept {
-    std::free(memory);
+    operator delete(memory);
 }

@@ -2,7 +2,6 @@
 
 #include <array>
 #include <atomic>
-#include <deque>
 #include <mutex>
 
 #include "kvhostp/hostLog.h"
@@ -30,22 +29,19 @@ class tSlots {
         const std::lock_guard lock(lock_);
         if (neverUsed_ < kSlots)
             return neverUsed_++;
-        if (free_.empty())
-            return 0;
-        const u32 slot = free_.front();
-        free_.pop_front();
-        return slot;
+        return oldest_ != end_ ? free_[oldest_++ % kSlots] : 0;
     }
 
     void giveBack(u32 slot) {
         const std::lock_guard lock(lock_);
-        free_.push_back(slot);
+        free_[end_++ % kSlots] = static_cast<u16>(slot);
     }
 
   private:
     std::mutex lock_;
     u32 neverUsed_ = 1;
-    std::deque<u32> free_;
+    std::array<u16, kSlots> free_{};  // a ring: a window goes without asking for memory
+    u32 oldest_ = 0, end_ = 0;
 };
 
 u32 getMask(u32 width) {

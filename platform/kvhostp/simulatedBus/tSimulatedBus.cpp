@@ -148,7 +148,8 @@ u32 tSimulatedBus::attachInterrupt(u32 number, iBusInterruptResolver& primary,
         const tRecursiveLockGuard noInterrupt(interruptLock_);
         const std::lock_guard lock(deferredLock_);
         handle = ++lastHandle_;
-        attachments_.push_back({handle, &primary, secondary});
+        if (!tryAllocate(code, [&] { attachments_.push_back({handle, &primary, secondary}); }))
+            return 0;
         isAttached_ = true;
     }
     change([] {});  // the line may be up already

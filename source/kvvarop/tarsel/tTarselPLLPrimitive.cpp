@@ -35,7 +35,7 @@ void tTarselPLLPrimitive::lock(tStatus2& status) {
     map_.synchronize(&status);
     const auto isLocked = [&] { return map_.readField(kPLLLocked, &status) != 0; };
     if (!pollUntil(isLocked, kLockTime, kMicroseconds, status))
-        raise(status, kStatusPLLNotLocked);
+        raise(status, kStatusPLLNotLocked, {"tTarselPLLPrimitive", 119});
 }
 
 void tTarselPLLPrimitive::unlock(tStatus2& status) {

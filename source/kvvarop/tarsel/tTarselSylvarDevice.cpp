@@ -7,16 +7,21 @@ namespace nSylP100 {
 using namespace nSylRLP100::nTarsel;
 using nKvDiag100::tStatus2;
 
+namespace {
+constexpr u32 kProductIDAttribute = 2;
+}
+
 tTarselSylvarDevice::tTarselSylvarDevice(iDevice& node, const nKvBroker100::tGUID& deviceGUID,
                                          const tDeviceInfo& info, tStatus2& status)
-    : descriptor(nSylRLP100::findBoardDescriptor(node.getAttribute(2, &status.code), status)) {
+    : descriptor(
+          nSylRLP100::findBoardDescriptor(node.getAttribute(kProductIDAttribute, &status.code), status)) {
     if (descriptor == nullptr)
         return;
     bus = tryMake<tTarselSylvarBus>(&status.code, node, *descriptor, deviceGUID, status);
     if (status.code < 0)
         return;
-    calibration = tryMake<tTarselSylvarCalSubsystem>(&status.code, *descriptor, *bus,
-                                                     node.getTag(2, &status.code) == kTagSimulated, status);
+    calibration =
+        tryMake<tTarselSylvarCalSubsystem>(&status.code, *descriptor, *bus, info.simulated != 0, status);
     ai = tryMake<tTarselSylvarAISubsystem>(&status.code, *descriptor, *bus, status);
     bus->getMap()->setField(kBoardClockEnable1, 1, &status);
     bus->getMap()->writeField(kBoardClockEnable2, 1, &status);

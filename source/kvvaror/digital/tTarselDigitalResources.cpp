@@ -11,16 +11,11 @@ tTarselDigitalResources::tTarselDigitalResources(nSylP100::tTarselSylvarDevice& 
     : dio_(*device.dio),
       portReserver_(device.bus->getDeviceGUID()),
       pfiReserver_(device.bus->getDeviceGUID(), {}) {
-    // The board works without it.
-    if (device.cdio != nullptr) {
-        tStatus2 own;
+    if (device.cdio != nullptr)
         changeDetection = tryMake<tPCITarselChangeDetectionPrim>(&status.code);
-        if (changeDetection != nullptr)
-            changeDetection->initialize(*device.bus->getDispatcher(), device.bus->getDeviceGUID(),
-                                        dio_.latchingPrims, info, own);
-        if (own.code < 0)
-            changeDetection.reset();
-    }
+    if (changeDetection != nullptr)
+        changeDetection->initialize(*device.bus->getDispatcher(), device.bus->getDeviceGUID(),
+                                    dio_.latchingPrims, info, status);
     for (u32 port = 0; port < ports.size(); ++port)
         ports[port] =
             tryMake<nKvDigR110::tImmedDigResource>(&status.code, dio_.controllers[port].get(), status);

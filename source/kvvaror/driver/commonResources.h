@@ -6,6 +6,8 @@
 #include "kvvarop/tBaseAnalogTriggerPrimitive.h"
 #include "kvvaror/driver/tBaseDriver.h"
 #include "kvvaror/pools/tPool.h"
+#include "kvvaror/routables/tAORoutable.h"
+#include "kvvaror/routables/tRoutableAI.h"
 
 // The resources that boards of both generations have, and the words in which a row is written.
 namespace nSylR100 {
@@ -38,6 +40,26 @@ u32 countAnalogTriggers(const Board& board) {
 template <class Board>
 std::unique_ptr<nKvRt100::iResourcePool> poolAnalogTrigger(Board& board, u32, nKvDiag100::tStatus2& status) {
     return makePool<nSylP100::tBaseAnalogTriggerPrimitive>(board.device->analogTrigger.get(), status);
+}
+
+template <class Board>
+u32 countOutputs(const Board& board) {
+    return board.device->ao != nullptr ? board.device->descriptor->aoRecord->channelCount : 0;
+}
+
+template <class Board>
+u32 oneWithOutputs(const Board& board) {
+    return board.device->ao != nullptr;
+}
+
+template <class Board>
+std::unique_ptr<nKvRt100::iResourcePool> poolDAC(Board& board, u32 channel, nKvDiag100::tStatus2& status) {
+    return makePool(board.device->ao->getDAC(channel, status), status);
+}
+
+template <class Board>
+std::unique_ptr<nKvRt100::iResourcePool> poolAOTiming(Board& board, u32, nKvDiag100::tStatus2& status) {
+    return makePool(board.device->ao->getTiming(status), status);
 }
 
 template <class Board>
@@ -77,34 +99,23 @@ constexpr tResourceRow<Board> kCommonResources[] = {
     {"AITimingController", 0, one, poolAI<&nSylP100::tBaseAISubsystem::engine>},
     {"AIWFNSCPrimitive",   0, one, poolAI<&nSylP100::tBaseAISubsystem::sampleClockWait>},
     {"AnalogTrigger",      0, countAnalogTriggers, poolAnalogTrigger},
+    {"AODAC",              0, countOutputs, poolDAC},
+    {"AOTiming",           0, oneWithOutputs, poolAOTiming},
     {"tEEPROM",            0, one, poolEEPROM},
     {"CalibrationPWM",     0, one, poolReference},
     {"TemperatureSensor",  0, countSensors, poolSensor},
 };
 // clang-format on
 
+// What routes lead to the timing engines of input and output.
 template <class Board>
-u32 countOutputs(const Board& board) {
-    return board.device->descriptor->aoRecord->channelCount;
+void createEngineRoutables(Board& board, nKvDiag100::tStatus2& status) {
+    const auto& device = *board.device;
+    board.aiRoutable = tryMake<tRoutableAI>(&status.code, *device.ai->engine);
+    if (nSylP100::iAOTiming* const timing = device.ao != nullptr ? device.ao->getTiming(status) : nullptr)
+        board.aoRoutable = tryMake<tAORoutable>(&status.code, *timing);
+    else
+        board.aoRoutable = tryMake<tDummyRoutable>(&status.code);
 }
-
-template <class Board>
-std::unique_ptr<nKvRt100::iResourcePool> poolDAC(Board& board, u32 channel, nKvDiag100::tStatus2& status) {
-    return makePool(board.device->ao->getDAC(channel, status), status);
-}
-
-template <class Board>
-std::unique_ptr<nKvRt100::iResourcePool> poolAOTiming(Board& board, u32, nKvDiag100::tStatus2& status) {
-    return makePool(board.device->ao->getTiming(status), status);
-}
-
-// Of a board with analog outputs.
-// clang-format off
-template <class Board>
-constexpr tResourceRow<Board> kAOResources[] = {
-    {"AODAC",    0, countOutputs, poolDAC},
-    {"AOTiming", 0, one,          poolAOTiming},
-};
-// clang-format on
 
 }  // namespace nSylR100

@@ -4,8 +4,6 @@
 #include "kvvaror/driver/commonResources.h"
 #include "kvvaror/driver/tDriver.h"
 #include "kvvaror/routables/qrtRoutables.h"
-#include "kvvaror/routables/tAORoutable.h"
-#include "kvvaror/routables/tRoutableAI.h"
 #include "kvvaror/routables/tRoutableRegistrar.h"
 
 // An older board's objects and pools, from their making to their end.
@@ -69,11 +67,7 @@ void createQRTRoutables(tQRTObjects& board, tStatus2& status) {
         board.chipRoutable = tryMake<tRoutableQRTWrapperForSyLegacy>(&status.code, *maps.board, *maps.chip);
     else
         board.chipRoutable = tryMake<nKvQrtR100::tRoutableQRT>(&status.code, *maps.chip);
-    board.aiRoutable = tryMake<tRoutableAI>(&status.code, *device.ai->engine);
-    if (nSylP100::iAOTiming* const timing = device.ao != nullptr ? device.ao->getTiming(status) : nullptr)
-        board.aoRoutable = tryMake<tAORoutable>(&status.code, *timing);
-    else
-        board.aoRoutable = tryMake<tDummyRoutable>(&status.code);
+    createEngineRoutables(board, status);
     if (maps.cdio != nullptr)
         board.cdioRoutable = tryMake<tRoutableQRTCDIO>(&status.code, *maps.cdio);
     else
@@ -96,8 +90,6 @@ void tDriver::createBoard(tStatus2& status) {
     board_->lines = nKvQrtR100::createDIOPrimitives(*board_->device->maps->chip, status);
     createQRTRoutables(*board_, status);
     createPools(kCommonResources<tBoard>, *board_, status);
-    if (board_->device->ao != nullptr)
-        createPools(kAOResources<tBoard>, *board_, status);
     createPools(kCDIOResources<tBoard>, *board_, status);
     createPools(kQRTResources, *board_, status);
 }
@@ -111,13 +103,14 @@ void tDriver::registerRoutables(tStatus2& status) {
     auto registrar = nKvBroker100::createByName<iRoutableRegistrar>(descriptor_->registrarName, &status.code);
     if (registrar == nullptr)
         return;
-    const std::string_view terminalSets[] = {"AI",
-                                             descriptor_->aoRecord != nullptr ? "AO" : "",
-                                             "CTR0",
-                                             "CTR1",
-                                             descriptor_->routingRecord->hasTriggerBus ? "TRIGBUS" : "",
-                                             descriptor_->aiRecord->analogTrigger != nullptr ? "ATC" : "",
-                                             descriptor_->cdioRecord != nullptr ? "CDIO" : ""};
+    using namespace nTopographies;
+    const std::string_view terminalSets[] = {kSetAI,
+                                             descriptor_->aoRecord != nullptr ? kSetAO : "",
+                                             kSetCounter0,
+                                             kSetCounter1,
+                                             descriptor_->routingRecord->hasTriggerBus ? kSetTriggerBus : "",
+                                             descriptor_->aiRecord->analogTrigger != nullptr ? kSetATC : "",
+                                             descriptor_->cdioRecord != nullptr ? kSetCDIO : ""};
     registrar->registerRoutables(deviceGUID_, *node_,
                                  {.cdio = board_->cdioRoutable.get(),
                                   .chip = board_->chipRoutable.get(),

@@ -46,9 +46,8 @@ std::span<const u8> tFileReader::read(std::string_view fileName, tFolder folder,
     constexpr u32 kFlags = 4, kAlignment = 8;
     contents_.free(nullptr);
     const std::string path = makeFilePath(fileName, folder, status);
-    if (status.code < 0)
-        return {};
-    const std::unique_ptr<std::FILE, tFileCloser> file(hostOpenFile(path.c_str(), "rb"));
+    std::unique_ptr<std::FILE, tFileCloser> file;
+    tryAllocate(&status.code, [&] { file.reset(hostOpenFile(path.c_str(), "rb")); });
     if (file == nullptr) {
         raise(status, kStatusFileNotOpened);
         return {};

@@ -1,6 +1,5 @@
 #include "kvvaror/driver/commonResources.h"
 #include "kvvaror/driver/tTarselSylvarDriver.h"
-#include "kvvaror/routables/tAORoutable.h"
 
 // The board's objects and pools, from their making to their end.
 namespace nSylR100 {
@@ -57,8 +56,6 @@ void tTarselSylvarDriver::createBoard(tStatus2& status) {
         board_->counters = tryMake<tTarselVCTCompositeContainer>(&status.code, *board_->device->bus, status);
     createRoutables(*board_, status);
     createPools(kCommonResources<tBoard>, *board_, status);
-    if (board_->device->ao != nullptr)
-        createPools(kAOResources<tBoard>, *board_, status);
     createPools(kTarselResources, *board_, status);
     createDigitalResources(status);
 }
@@ -71,11 +68,7 @@ void tTarselSylvarDriver::createRoutables(tBoard& board, tStatus2& status) {
             tryMake<tTarselRoutableWrapperFor37PinSylvar>(&status.code, *device.bus->getBoardMap(), map);
     else
         board.asicRoutable = tryMake<tTarselRoutable>(&status.code, map);
-    board.aiRoutable = tryMake<tRoutableAI>(&status.code, *device.ai->engine);
-    if (nSylP100::iAOTiming* const timing = device.ao != nullptr ? device.ao->getTiming(status) : nullptr)
-        board.aoRoutable = tryMake<tAORoutable>(&status.code, *timing);
-    else
-        board.aoRoutable = tryMake<tDummyRoutable>(&status.code);
+    createEngineRoutables(board, status);
     if (device.pll != nullptr)
         board.pllRoutable = tryMake<tRoutablePLL>(&status.code, *device.pll);
 }

@@ -115,14 +115,15 @@ u32 tAORefactorDeviceExpert::findChannelNumber(const tName& name, const tName& p
     });
     const u32 number = output != outputs.end() ? output->keyA : 0;
     tReport report;
-    report.add(kItemPhysicalChannel, physicalName);
+    const auto aboutChannel = [&]() -> tReport& { return report.add(kItemPhysicalChannel, physicalName); };
     if (output == outputs.end())
-        raise(status, kStatusNoSuchChannel, report.device(device_.guid));
+        raise(status, kStatusNoSuchChannel, aboutChannel().device(device_.guid));
     else if (std::ranges::count(channels_, number, &tAORefactorChannelExpert::getNumber) != 0)
-        raise(status, kStatusOutputUsedTwice, report.add(kItemRequestedChannel, name).device(device_.guid));
+        raise(status, kStatusOutputUsedTwice,
+              aboutChannel().add(kItemRequestedChannel, name).device(device_.guid));
     else if (device_.getOutput().needsConsecutiveChannels && !channels_.empty() &&
              number != channels_.back()->getNumber() + 1)
-        raise(status, kStatusChannelsOutOfOrder, report.device(device_.guid));
+        raise(status, kStatusChannelsOutOfOrder, aboutChannel().device(device_.guid));
     return number;
 }
 

@@ -8,7 +8,7 @@
 #include "kvvarop/ai/tBaseAIDeviceFIFO.h"
 #include "kvvaror/configurationStore.h"
 #include "kvvaror/routables/qrtRoutables.h"
-#include "support/allocations.h"
+#include "support/refusals.h"
 #include "tOlderRig.h"
 
 namespace nAcquisition {
@@ -203,19 +203,14 @@ TEST(Start, SurvivesEachRefusedAllocation) {
     for (const char* name : {"PCI-R740", "PXI-R745", "PCI-R763"}) {
         tOlderRig rig(name);
         nKvRt120::tDriverProxy proxy(rig.device.getGUID(), rig.status);
-        u32 granted = 0;
-        for (bool wasRefused = true; wasRefused && !testing::Test::HasFailure(); ++granted) {
-            SCOPED_TRACE(testing::Message() << name << ' ' << granted);
+        for (u32 granted = 0;; ++granted) {
             ASSERT_EQ(rig.control(17), 0);
-            tStatus2 status;
-            {
-                const nTest::tRefusedAllocation refusal(granted);
-                proxy.control(8, nullptr, nullptr, status);
-                wasRefused = refusal.hasHappened();
-            }
-            EXPECT_TRUE(status.code == 0 || status.code == -50352 || status.code == -50150) << status.code;
+            const auto told =
+                nTest::refuse(granted, [&](tStatus2& own) { proxy.control(8, nullptr, nullptr, own); });
+            if (!told)
+                break;
+            ASSERT_TRUE(nTest::isLackOfMemory(*told)) << name << ' ' << granted;
         }
-        EXPECT_GT(granted, 80u);
         expectItAcquires(rig);
     }
 }

@@ -70,7 +70,7 @@ TEST(Mishaps, EachRefusedAllocationIsAStatusAndLeavesTheBoardFree) {
                 code = call();
                 wasRefused = refusal.hasHappened();
             }
-            ASSERT_TRUE(code == 0 || (wasRefused && code == -50352)) << code;
+            ASSERT_EQ(code, wasRefused ? -50352 : 0);
             ASSERT_EQ(rig.verify(), 0);
         }
     }

@@ -52,10 +52,8 @@ TEST(OlderMemory, ThatIsRefusedIsAStatusAndStoresNothing) {
             const tRefusedAllocation refusal(granted);
             code = rig.selfCalibrate();
         }
-        EXPECT_TRUE(code == 0 || code == -50352) << code;
-        if (code != 0) {
-            EXPECT_EQ(rig.getChip(), before);
-        }
+        EXPECT_EQ(code, -50352);
+        EXPECT_EQ(rig.getChip(), before);
         ASSERT_EQ(rig.release(), 0);
     }
     rig.expectCalibrated();
@@ -98,11 +96,9 @@ TEST(OlderMemory, ThatIsRefusedToAServiceToolIsAStatus) {
                 code = call();
                 wasRefused = refusal.hasHappened();
             }
-            EXPECT_TRUE(code == 0 || (wasRefused && code == -50352)) << code;
-            if (code == 0) {
-                ASSERT_EQ(rig.verify(), 0);
-            }
+            EXPECT_EQ(code, wasRefused ? -50352 : 0);
         }
+        ASSERT_EQ(rig.verify(), 0);
     }
     rig.measure(nSylRLP100::k10V, 0);
 }

@@ -25,9 +25,9 @@ class ShortOfMemory : public testing::TestWithParam<const char*>, public tTaskRi
                 ASSERT_GE(own.code, 0) << what;
                 return;
             }
-            EXPECT_TRUE(own.code >= 0 || own.code == -50352)
+            EXPECT_TRUE(own.code == -50352 || (isGivingBack && own.code >= 0))
                 << what << " after " << granted << ": " << own.code;
-            takeBack(own.code >= 0);
+            takeBack();
             ASSERT_EQ(status.code, 0) << what << " after " << granted;
         }
     }
@@ -50,6 +50,7 @@ class ShortOfMemory : public testing::TestWithParam<const char*>, public tTaskRi
         return made;
     }
 
+    bool isGivingBack = false;  // a destructor tells nobody, and an abort ends a run also without its event
     static constexpr u32 kScans = 10;
     const tName first = u"the first channel", second = u"the second channel";
     const tName ai0 = u"Dev1/ai0", ai1 = u"Dev1/ai1";
@@ -57,17 +58,16 @@ class ShortOfMemory : public testing::TestWithParam<const char*>, public tTaskRi
 };
 
 TEST_P(ShortOfMemory, ATaskSaysSoAndStaysUsable) {
-    const auto nothing = [](bool) {};
+    const auto nothing = [] {};
     refuseEach(
         "construct", [&](tStatus2& own) { const tTask other(u"", own); }, nothing);
     for (const auto& [name, physical] : {std::pair(&first, &ai0), std::pair(&second, &ai1)})
         refuseEach(
-            "createChannel", [&](tStatus2& own) { task->createChannel(*name, *physical, own); },
-            [&](bool isDone) { isDone ? task->removeChannel(*name, status) : void(); });
+            "createChannel", [&](tStatus2& own) { task->createChannel(*name, *physical, own); }, [] {});
     refuseEach(
         "setAttribute", [&](tStatus2& own) { configure(*task, own); }, nothing);
     refuseEach(
-        "verify", [&](tStatus2& own) { task->verify(own); }, [&](bool) { set(kSampleMode, kFinite); });
+        "verify", [&](tStatus2& own) { task->verify(own); }, [&] { set(kSampleMode, kFinite); });
     refuseEach(
         "getAttribute", [&](tStatus2& own) { task->getAttribute(kSampleClockSource, {}, own); }, nothing);
     refuseEach(
@@ -78,7 +78,7 @@ TEST_P(ShortOfMemory, ATaskSaysSoAndStaysUsable) {
         },
         nothing);
     refuseEach(
-        "start", [&](tStatus2& own) { task->start(own); }, [&](bool) { task->unreserve(status); });
+        "start", [&](tStatus2& own) { task->start(own); }, [&] { task->unreserve(status); });
 
     tThreadUtility::sleep(1);
     board.setInput(0, 2.5);
@@ -92,7 +92,7 @@ TEST_P(ShortOfMemory, ATaskSaysSoAndStaysUsable) {
 TEST_P(ShortOfMemory, ATaskGivesBackTheBoardAndItsPins) {
     const auto other = makeTask();
     other->createChannel(first, ai0, status);
-    const auto startAnew = [&](bool) {
+    const auto startAnew = [&] {
         task.reset();
         board.takePulses(nSimulation::tLines::kPFI, 7);
         f64 volts = 0;
@@ -105,8 +105,9 @@ TEST_P(ShortOfMemory, ATaskGivesBackTheBoardAndItsPins) {
     const std::function<void(tStatus2&)> ends[]{[&](tStatus2& own) { task->unreserve(own); },
                                                 [&](tStatus2& own) { task->abort(own); },
                                                 [&](tStatus2&) { task.reset(); }};
+    isGivingBack = true;
     for (const auto& end : ends) {
-        startAnew(true);
+        startAnew();
         refuseEach("end", end, startAnew);
     }
 }
@@ -119,8 +120,7 @@ TEST_P(OutputShortOfMemory, ATaskSaysSoAndStaysUsable) {
     const tName ao0 = u"Dev1/ao0", ao1 = u"Dev1/ao1";
     for (const auto& [name, physical] : {std::pair(&first, &ao0), std::pair(&second, &ao1)})
         refuseEach(
-            "createChannel", [&](tStatus2& own) { task->createChannel(*name, *physical, own); },
-            [&](bool isDone) { isDone ? task->removeChannel(*name, status) : void(); });
+            "createChannel", [&](tStatus2& own) { task->createChannel(*name, *physical, own); }, [] {});
     set(kAOMaximum, 10);
     set(kSampleTimingType, kSampleClock);
     set(kSampleMode, kFinite);
@@ -130,14 +130,14 @@ TEST_P(OutputShortOfMemory, ATaskSaysSoAndStaysUsable) {
         set(kAOTransferMechanism, mechanism);
         const std::vector<f64> volts(2 * kScans, mechanism == kDMA ? 2.5 : 5);
         refuseEach(
-            "verify", [&](tStatus2& own) { task->verify(own); }, [&](bool) { set(kSampleMode, kFinite); });
+            "verify", [&](tStatus2& own) { task->verify(own); }, [&] { set(kSampleMode, kFinite); });
         refuseEach(
             "write and start",
             [&](tStatus2& own) {
                 task->write(volts.data(), kScans, 0, own);
                 task->start(own);
             },
-            [&](bool) {
+            [&] {
                 tStatus2 cutOff;
                 task->unreserve(cutOff);
             });
@@ -157,7 +157,7 @@ TEST_P(OutputShortOfMemory, ATaskChangesItsRateAndGivesBackTheBoard) {
         [&](tStatus2& own) { task->stop(own); }, [&](tStatus2& own) { task->unreserve(own); },
         [&](tStatus2& own) { task->abort(own); }, [&](tStatus2&) { task.reset(); }};
     for (const i32 mechanism : {kDMA, kInterrupts}) {
-        const auto startAnew = [&](bool) {
+        const auto startAnew = [&] {
             task = makeTask();
             const f64 level = 5;
             EXPECT_EQ(other->write(&level, 1, kPatience, status), 1u);
@@ -176,7 +176,8 @@ TEST_P(OutputShortOfMemory, ATaskChangesItsRateAndGivesBackTheBoard) {
             time.advance(2 * kMillisecond);
         };
         for (const auto& step : steps) {
-            startAnew(true);
+            isGivingBack = &step != steps;
+            startAnew();
             refuseEach("step", step, startAnew);
         }
     }

@@ -14,6 +14,7 @@ struct tShortOfMemory : testing::TestWithParam<std::string>, tLineRig {
         for (u64 first = 0; !HasFailure(); ++first) {
             SCOPED_TRACE(first);
             granted = first;
+            isEnding = false;
             task = makeTask();
             life();
             step([&](tStatus2&) { task.reset(); });
@@ -36,7 +37,7 @@ struct tShortOfMemory : testing::TestWithParam<std::string>, tLineRig {
                 else
                     *granted -= countAllocations() - before;
             }
-            EXPECT_TRUE(own.code == 0 || (!granted && own.code == -50352))
+            EXPECT_TRUE(own.code == (granted ? 0 : -50352) || (isEnding && own.code == 0))
                 << own.code << " in line " << place.line();
             if (own.code == 0)
                 return;
@@ -46,11 +47,13 @@ struct tShortOfMemory : testing::TestWithParam<std::string>, tLineRig {
     }
 
     void end(bool aborts) {
+        isEnding = true;
         step([&](tStatus2& own) { aborts ? task->abort(own) : task->stop(own); });
         step([&](tStatus2& own) { task->unreserve(own); });
     }
 
     std::optional<u64> granted;  // nothing once the refusal has come
+    bool isEnding = false;       // a destructor tells nobody, and an abort ends a run also without its event
 };
 
 struct StaticLinesShortOfMemory : tShortOfMemory {};

@@ -23,7 +23,7 @@ struct WholeTask : testing::Test, tLineRig {
                 step(own);
                 wasRefused = refusal.hasHappened();
             }
-            ASSERT_TRUE(own.code == 0 || (wasRefused && own.code == -50352)) << own.code;
+            ASSERT_EQ(own.code, wasRefused ? -50352 : 0);
             if (own.code != 0)
                 step(status);
             ASSERT_EQ(listBlocks(*task).size(), blocks);

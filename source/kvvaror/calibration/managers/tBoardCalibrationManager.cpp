@@ -246,7 +246,7 @@ void tBoardCalibrationManager::holdEEPROM(u32 area, tStatus2& status) {
 
 // The next holder expects the area in use to be selected.
 void tBoardCalibrationManager::releaseEEPROM(tStatus2& status) {
-    nKvDiag100::runDropped([this](tStatus2& own) { runtimes_->eeprom.setArea(kSelfCalibrationArea, own); });
+    runMerged(status, [this](tStatus2& own) { runtimes_->eeprom.setArea(kSelfCalibrationArea, own); });
     runtimes_->eeprom.releaseRuntime(status);
 }
 

@@ -184,8 +184,12 @@ std::vector<const tScaledRange*> tAIIntervalSubExpert::listCandidates(tStatus2& 
     tryAllocate(&status.code, [&] { candidates = algorithm.getAllowedRanges(); });
     const nSylRLP100::tRangeProbe probe{0, kEpsilon, getUnit()};
     std::erase_if(candidates, [&](const tScaledRange* range) { return range->maximum.unit != probe.unit; });
-    std::ranges::stable_sort(
-        candidates, [&](const tScaledRange* a, const tScaledRange* b) { return probe.orderByFit(a, b); });
+    // Sorted by insertion, which keeps equals in their order and needs no memory.
+    const auto comesFirst = [&](const tScaledRange* a, const tScaledRange* b) {
+        return probe.orderByFit(a, b);
+    };
+    for (auto next = candidates.begin(); next != candidates.end(); ++next)
+        std::rotate(std::upper_bound(candidates.begin(), next, *next, comesFirst), next, next + 1);
     if (candidates.empty())
         raise(status, kStatusInconsistent);
     return candidates;
