@@ -11,8 +11,9 @@ TEST(tTarselPLLPrimitiveTest, LocksToAReferenceThatIsThere) {
     tTestBoard test;
     tTarsel& map = test.getMap();
     nSylP100::tTarselPLLPrimitive pll(map);
+    nKvDiag100::tStatus2 status;
     const auto commit = [&](u32 referenceSource) {
-        nKvDiag100::tStatus2 status;
+        status.clear();
         pll.settings = {8, 3, referenceSource};
         pll.commit(status);
         return status.code;
@@ -29,6 +30,8 @@ TEST(tTarselPLLPrimitiveTest, LocksToAReferenceThatIsThere) {
     EXPECT_EQ(commit(11), -50150);
     test.board->setReferenceClock(false);
     EXPECT_EQ(commit(9), -200245);
+    EXPECT_STREQ(status.getFile(), "tTarselPLLPrimitive");
+    EXPECT_EQ(status.getLine(), 119);
     test.board->setReferenceClock(true);
     EXPECT_EQ(commit(9), 0);
 }
