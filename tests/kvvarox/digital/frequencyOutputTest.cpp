@@ -1,4 +1,6 @@
+#include "kvdevcfgp/configuration.h"
 #include "kvvaror/settings/tarselSettings.h"
+#include "kvvarox/tarsel/ctr/frequencyOutputExperts.h"
 #include "tLineRig.h"
 
 namespace nTest {
@@ -80,6 +82,28 @@ TEST_P(FrequencyOutput, ExportsTheReferenceClock) {
     board.takePulses(tLines::kTrigger, 2);
     time.advance(kMillisecond);
     EXPECT_EQ(board.takePulses(tLines::kTrigger, 2), 10'000u);
+}
+
+TEST_P(FrequencyOutput, AListOfControlsThatFailsNamesTheChannel) {
+    using tExpert = nSylX100::tTarselFREQOUTDeviceExpert;
+    struct : tExpert::tAdder {
+        void addItem(const nKvRt100::tControlOperation&, tStatus2& own) override {
+            raise(own, kStatusNoMemory);
+        }
+    } full;
+    const auto configuration = nKvDevCfg100::tDevCfgConfiguration::initialize(u"", 0, status);
+    nKvDevCfg100::tChannelConfigurationList levels;
+    configuration->getDeviceConfiguration().getPhysicalChannelConfigurations(u"Dev1/freqout", levels, status);
+    tExpert expert;
+    expert.initialize(task.get(), configuration->getStorage(status).openObject(device.getGUID(), status),
+                      status);
+    expert.createChannel(u"square", {levels, 0}, status);
+    expert.compile(status);
+    for (const auto add : {&tExpert::addCommitControlOperations, &tExpert::addStartControlOperations,
+                           &tExpert::addStopControlOperations, &tExpert::addUncommitControlOperations}) {
+        (expert.*add)(full, status);
+        expectError(-50352, {0}, "square");
+    }
 }
 
 TEST(FrequencyOutputAsClock, ClocksADigitalInput) {

@@ -120,6 +120,20 @@ TEST_P(TimedLines, AFiniteRunEndsUnderAClockThatGoesOnAndRunsAgain) {
     }
 }
 
+TEST_P(TimedLines, TheBuffersFollowTheLengthFromRunToRun) {
+    for (const i32 mechanism : kBuffered) {
+        const auto output = makeTimed(kDigitalOutput, mechanism, 1),
+                   input = makeTimed(kDigitalInput, mechanism, 1);
+        for (const u32 total : {50, 5000, 7}) {
+            SCOPED_TRACE(testing::Message() << total << " by " << mechanism);
+            for (tTask* each : {output.get(), input.get()})
+                each->setAttribute(kSamplesPerChannel, total, status);
+            output->setAttribute(kOutputBufferSize, total, status);
+            expectEcho(*output, *input, total);
+        }
+    }
+}
+
 TEST_P(TimedLines, AShortInputGetsTheSmallestBuffer) {
     for (const i32 mechanism : kBuffered) {
         task = makeTimed(kDigitalInput, mechanism, 20);

@@ -107,6 +107,15 @@ void tTarselFREQOUTChannelExpert::compile(tStatus2& status) {
     insistOnChannelInStatus(status);
 }
 
+void tTarselFREQOUTChannelExpert::addControlOperation(u32 code,
+                                                      nKvExpert200::iControlProviderExpert::tAdder& adder,
+                                                      tStatus2& status) {
+    if (status.code < 0)
+        return;
+    output_.addToChangeList(code, adder, status);
+    insistOnChannelInStatus(status);
+}
+
 iAttribute* tTarselFREQOUTChannelExpert::queryChannelAttributePtr(i32 id, tStatus2& status) {
     for (tAttributeList* attributes : {&manager_.channelAttributes, &manager_.pulseAttributes})
         if (iAttribute* const found = attributes->getAttributePtr(id, status))
@@ -216,12 +225,12 @@ void tTarselFREQOUTDeviceExpert::addCommitControlOperations(tAdder& adder, tStat
 
 void tTarselFREQOUTDeviceExpert::addStartControlOperations(tAdder& adder, tStatus2& status) {
     if (channel_ != nullptr)
-        channel_->getOutput().addToChangeList(kControlStart, adder, status);
+        channel_->addControlOperation(kControlStart, adder, status);
 }
 
 void tTarselFREQOUTDeviceExpert::addStopControlOperations(tAdder& adder, tStatus2& status) {
     if (channel_ != nullptr)
-        channel_->getOutput().addToChangeList(kControlStop, adder, status);
+        channel_->addControlOperation(kControlStop, adder, status);
 }
 
 void tTarselFREQOUTDeviceExpert::addUncommitControlOperations(tAdder& adder, tStatus2& status) {

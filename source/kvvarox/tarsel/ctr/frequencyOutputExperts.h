@@ -30,6 +30,7 @@ class tTarselFREQOUTChannelExpert final : public tChannelExpert {
     // The frequency goes up to the next one that the board can make.
     void compile(tStatus2& status);
     const tSettingsManagerBase& getOutput() const { return output_; }
+    void addControlOperation(u32 code, nKvExpert200::iControlProviderExpert::tAdder& adder, tStatus2& status);
 
     iAttribute* queryChannelAttributePtr(i32, const tName&, tStatus2&) override { return nullptr; }
     iAttribute* queryChannelAttributePtr(i32 id, tStatus2& status) override;
