@@ -118,6 +118,8 @@ class iDMATransferCoordinator {
     // An output whose buffer has held less than the board asked for gives its last aggregate once more,
     // behind the total and in whole units.
     virtual void setSpareAggregate(bool, nKvDiag100::tStatus2&) {}
+    // Whether the total of this run has moved, also before the observer knows. At every level.
+    virtual bool isComplete() const { return false; }
 };
 
 class iDMATransferCoordinatorSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {

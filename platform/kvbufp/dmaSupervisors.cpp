@@ -9,9 +9,15 @@ using nKvDiag100::tStatus2;
 
 // ---- The DMA tap
 
+// A board that is not registered has gone, and a task hears that in the same words from each of its
+// resources.
 void tDMATapPrimitiveSupervisor::reserveResource(tStatus2& status) {
     device_ = settings_.getDeviceGUID();
-    channel_ = tDeviceRegistrar::reserveChannel(device_, status);
+    if (status.code < 0)
+        return;
+    tStatus2 own;
+    channel_ = tDeviceRegistrar::reserveChannel(device_, own);
+    own.code == kStatusObjectMissing ? raise(status, kStatusResourceGone) : status.mergeStatus(own);
 }
 
 void tDMATapPrimitiveSupervisor::releaseResource(tStatus2& status) {

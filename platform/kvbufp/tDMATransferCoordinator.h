@@ -45,12 +45,12 @@ class tDMATransferCoordinator final : public iDMATransferCoordinator,
                                               nKvDiag100::tStatus2& status) override;
     void setLossWatcher(nKvBufR100::iLossWatcher* watcher, nKvDiag100::tStatus2& status) override;
     void setSpareAggregate(bool isWanted, nKvDiag100::tStatus2& status) override;
+    bool isComplete() const override { return isComplete_; }
 
   private:
     // Under the board's lock.
     u32 put(const u8* data, u32 bytes) override;
     u32 get(u8* data, u32 bytes) override;
-    bool isComplete() const override { return isComplete_; }
 
     void endMoving();
     void move(const u8* data, u32 bytes);

@@ -92,6 +92,7 @@ class tInterruptSource final : public nKvRtkit100::iInterruptHandler,
     }
 
     bool isAsserted() { return source_->isAsserted(); }
+    void acknowledge(nKvDiag100::tStatus2& status) { source_->acknowledge(status); }
 
     // Between the two stages of one interrupt, at every level.
     void pause() {

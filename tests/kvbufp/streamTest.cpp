@@ -202,6 +202,10 @@ TEST_F(Stream, EachChannelServesOneTask) {
     EXPECT_EQ(task.takeCode(), -50004);
     taps[5]->control(4102, nullptr, nullptr, task.status);
     EXPECT_EQ(task.takeCode(), -50256);
+    task.channel.setDeviceGUID({}, task.status);
+    taps[5]->deploy(task.channel, task.status);
+    taps[5]->reserveResource(task.status);
+    EXPECT_EQ(task.takeCode(), -88708) << "its board has gone";
     taps[5]->deploy(task.stream, task.status);
     EXPECT_EQ(task.takeCode(), -89000);
 }  // the device finds nothing left over although nobody has released the others

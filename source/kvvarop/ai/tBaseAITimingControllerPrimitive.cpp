@@ -233,6 +233,16 @@ void tBaseAITimingControllerPrimitive::finishSampleEnd(tStatus2& status) {
 // lock, and the deferred part is taken from the observers one by one, so whoever comes second finds nothing
 // left to do.
 
+// The last record's interrupt may be under way, and its acknowledge would take the end of this one with it.
+// Or it is still to come, and would pass for that end.
+void tBaseAITimingControllerPrimitive::startNextRecord(std::atomic<bool>& hasEnded, tStatus2& status) {
+    nSylRLP100::runAtomically(&bus_, status, [&] {
+        if (!hasEnded.exchange(false))
+            recordEnd_.acknowledge(status);
+        start(status);
+    });
+}
+
 bool tBaseAITimingControllerPrimitive::notifyRecordEnd(tStatus2& status) {
     if (hasRecordEnded_.exchange(true) || settings_.timingMode != kSampleClocked || !isRunning())
         return false;

@@ -159,6 +159,8 @@ class tBaseAITimingControllerPrimitive {
     void removeSampleEndObserver(iSampleEndObserver& observer);
     void removeLastConvertObserver(iLastConvertObserver& observer);
     void enableSampleStartInterrupt(nKvDiag100::tStatus2& status);
+    // One record after another. An observer keeps in `hasEnded` whether it has been told of the record's end.
+    void startNextRecord(std::atomic<bool>& hasEnded, nKvDiag100::tStatus2& status);
 
   protected:
     struct tSources {

@@ -102,9 +102,12 @@ void tBaseCDIDMATap::stop(tStatus2& status) {
 }
 
 // DMA is to bring no more. The latches go with the FIFO's content, so this is the last look at them.
-void tBaseCDIDMATap::onHalt(tStatus2&) {
+// A record that has moved is not cut off, although the word of that may come after the stop.
+void tBaseCDIDMATap::onHalt(tStatus2& result) {
     loss_ = readLoss();
     nKvDiag100::runDropped([this](tStatus2& own) { dmaFIFO_.clear(own); });
+    if (hasStarted() && endpoint_->isComplete())
+        result.clear();
 }
 
 // An overflow needs a whole FIFO of samples more than had gone at the last look; an overrun may come

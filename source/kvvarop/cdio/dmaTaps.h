@@ -22,6 +22,7 @@ class iCDIODMAEndpoint {
     virtual void watchFiniteCompletion(iCompletionObserver* observer, nKvDiag100::tStatus2& status) = 0;
     // Input; null likewise.
     virtual void setLossWatcher(nKvBufR100::iLossWatcher* watcher, nKvDiag100::tStatus2& status) = 0;
+    virtual bool isComplete() const = 0;  // the total has moved; at every level
 };
 
 struct tCDIODMATapWords {

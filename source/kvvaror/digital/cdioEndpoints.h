@@ -52,6 +52,7 @@ class tCDIODMAEndpoint final : public nSylP100::iCDIODMAEndpoint,
     void setLossWatcher(nKvBufR100::iLossWatcher* watcher, tStatus2& status) override {
         coordinator_->setLossWatcher(watcher, status);
     }
+    bool isComplete() const override { return coordinator_->isComplete(); }
 
   private:
     void onDataMovementComplete(tStatus2& status) override { observer_->allDataMoved(status); }

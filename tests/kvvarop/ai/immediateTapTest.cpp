@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "kvchipp/runAtomically.h"
 #include "kvdiagp/description.h"
 #include "kvhostp/tWorker.h"
 #include "support/times.h"
@@ -267,6 +268,23 @@ TEST_F(ImmediateTap, StartsARecordForEachReadAndSkipsAroundTheScan) {
     EXPECT_EQ(0u, doneEvents);
     tap.stop(status);
     EXPECT_EQ(1u, doneEvents);
+}
+
+// The interrupt stage acknowledges a record's end after it has told of it, and that must not be the next
+// one's.
+TEST_F(ImmediateTap, StartsNoRecordWhileAnInterruptIsServed) {
+    engine.setRetriggerable(1, status);
+    engine.onStart = [this] { fifo.put(2); };
+    tap.settings.isPrimed = true;
+    startRun(tap);
+    const tWorker interrupt([this] {
+        nKvChip100::runAtomically(&getBus(), nullptr, [this] {
+            tTimerTimeWasterSpin().sleep(3 * kMillisecond);
+            EXPECT_EQ(0u, engine.starts);
+        });
+    });
+    tThreadUtility::sleep(1);
+    EXPECT_EQ((tSamples{0, 1}), read(1));
 }
 
 TEST_F(ImmediateTap, TellsTheApplicationOfTheEnd) {

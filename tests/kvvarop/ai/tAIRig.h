@@ -239,6 +239,8 @@ class tAIRig : public testing::Test {
     tDevice device_;
 
   protected:
+    iBus& getBus() { return *device_.bus; }
+
     tHandSources sources;
     tFakeFrontEnd frontEnd;
     tFakeConverter converter{sources, status};

@@ -1,3 +1,4 @@
+#include "kvbufp/tNotice.h"
 #include "kvhostp/iDeviceTree.h"
 #include "kvvarop/cdio/baseFIFOs.h"
 #include "kvvaror/settings/cdioSettings.h"
@@ -437,6 +438,24 @@ TEST_F(Correlated, AnOverflowBehindTheTotalIsNoLoss) {
     board->clock(nSimulation::tClock::kDI, 3000);
     EXPECT_EQ(input.read(1500), (tReading{tBytes(1500), 0}));
     EXPECT_EQ(input.stop(), 0);
+}
+
+// The thread that would tell of the last sample is busy with something else.
+TEST_F(Correlated, AStopRightAfterTheLastSampleOfAnInputIsNotEarly) {
+    struct tBusy : nKvBufR100::tNotice {
+        using tNotice::close, tNotice::open, tNotice::post;
+        void tell() override { tThreadUtility::sleep(5); }
+    } busy;
+    tStatus2 status;
+    busy.open(status);
+    tCorrelatedTask input(kDevice, {.total = 10});
+    ASSERT_EQ(input.commit(), 0);
+    ASSERT_EQ(input.start(), 0);
+    busy.post();
+    board->clock(nSimulation::tClock::kDI, 10);
+    EXPECT_EQ(input.stop(), 0);
+    EXPECT_EQ(input.read(11), (tReading{tBytes(10), -200278}));
+    busy.close();
 }
 
 // The reader makes room, and DMA goes on behind the gap, long before the interrupt comes.

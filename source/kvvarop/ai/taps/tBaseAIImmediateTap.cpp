@@ -149,9 +149,8 @@ bool tBaseAIImmediateTap::readOne(u16*& destination, tStatus2& status) {
     // A scan that has come too late for the last read is this one's.
     const bool hasCome = isScanStarted_ && (keptCount_ > 0 || !fifo_.isEmpty(status, true));
     if (settings.isPrimed && !hasCome) {
-        hasRecordEnded_ = false;
         isScanStarted_ = true;
-        engine_.start(status);
+        engine_.startNextRecord(hasRecordEnded_, status);
     }
     const bool isExempt = countedReads_ <= settings.backlogGraceReads;
     if (settings.isCounted && isExempt)
