@@ -41,13 +41,15 @@ endfunction()
 
 # Each folder with files named *Test.cpp is one program and one CTest entry: tests/kvvarop/ai makes
 # kvvarop_ai_test. Fixtures that several programs use stand in the folder `support`. The tests' own code is not
-# optimised.
+# optimised, but for that of the stress test, which handles millions of samples.
 function(tests top)
   set(top ${PROJECT_SOURCE_DIR}/${top})
   function(test_code target)
     compile_by_folder(${target} ${ARGN})
-    target_compile_options(${target} PRIVATE -O0)
-    target_precompile_headers(${target} REUSE_FROM test_headers)
+    if(NOT target STREQUAL stress_test)
+      target_compile_options(${target} PRIVATE -O0)
+      target_precompile_headers(${target} REUSE_FROM test_headers)
+    endif()
   endfunction()
 
   precompiled(test_headers ${common_headers} <gtest/gtest.h>)

@@ -49,6 +49,8 @@ class tBoard : public nKvHostSim::tSimulatedBoard, protected iSourceUser {
     void connect(tLines from, u32 fromLine, tLines to, u32 toLine);  // the second pin follows the first
     virtual void clock(tClock clock, u32 ticks) = 0;                 // by hand
     virtual std::vector<u8> takeDigitalOutput() = 0;                 // what correlated output has put out
+    // What correlated input takes in place of the port's levels; runs under the board's lock.
+    virtual void setDigitalInput(std::function<u8(u8 levels)> sample) = 0;
 
     virtual void force(tFault fault) = 0;
     virtual void hold(u32 offset, bool on) = 0;  // keeps a settling bit from settling

@@ -26,6 +26,7 @@ class tTimedBoard : public tBoard {
     std::vector<tUpdate> takeUpdates() override;
     void clock(tClock clock, u32 ticks) override;
     std::vector<u8> takeDigitalOutput() override;
+    void setDigitalInput(std::function<u8(u8 levels)> sample) override;
     void force(tFault fault) override;
     void setChassisStatus(u8 status) override;
     void setReferenceClock(bool present) override;
@@ -271,6 +272,12 @@ template <class Parts>
 std::vector<u8> tTimedBoard<Parts>::takeDigitalOutput() {
     auto changing = change();
     return correlatedIO_.takeOutput();
+}
+
+template <class Parts>
+void tTimedBoard<Parts>::setDigitalInput(std::function<u8(u8 levels)> sample) {
+    auto changing = change();
+    correlatedIO_.setInput(std::move(sample));
 }
 
 template <class Parts>

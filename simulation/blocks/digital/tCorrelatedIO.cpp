@@ -81,7 +81,8 @@ bool tCorrelatedIO::isAwaited() const {
 
 void tCorrelatedIO::sample() {
     signals_.pulse(kInputClock);
-    if (!inputFIFO_.put(static_cast<u8>(signals_.getPins(tLines::kPort))))
+    const u8 levels = static_cast<u8>(signals_.getPins(tLines::kPort));
+    if (!inputFIFO_.put(makeSample_ ? makeSample_(levels) : levels))
         events_.set(kDIOverflowEvent);
     updateLevels();
 }

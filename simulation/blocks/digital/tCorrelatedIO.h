@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <vector>
 
@@ -33,6 +34,7 @@ class tCorrelatedIO {
   public:
     tCorrelatedIO(const tModelRecord& model, tSignals& signals, tPort& port);
 
+    void setInput(std::function<u8(u8 levels)> sample) { makeSample_ = std::move(sample); }
     std::vector<u8> takeOutput() { return putOut_.take(); }
     void force(u32 events) { events_.set(events); }
 
@@ -88,6 +90,7 @@ class tCorrelatedIO {
     tDirection input_, output_;
     tSampleFIFO<u8> inputFIFO_, outputFIFO_;
     std::optional<u32> inputChannel_, outputChannel_;
+    std::function<u8(u8 levels)> makeSample_;
     tRecording<u8> putOut_;
 };
 

@@ -1,0 +1,281 @@
+#include <algorithm>
+#include <cstring>
+
+#include "acquisition/boardLimits.h"
+#include "kvhostp/iSync.h"
+#include "kvvarorlp/boards/terminalNames.h"
+#include "stress/tReader.h"
+#include "stress/users.h"
+#include "support/tAcquisition.h"
+
+namespace nStress {
+namespace {
+
+class tAnalogReader final : public tReader {
+  public:
+    tAnalogReader(tScene& scene, tRandom random) : tReader("analog input", scene, random) {}
+    ~tAnalogReader() override {
+        for (u32 input = 0; input < limits_.channels; ++input)
+            scene_.board.setInput(input, 0.0);
+    }
+
+  private:
+    struct tChannel {
+        u32 input;
+        f64 limit, voltsPerCode;
+    };
+
+    // ---- Drawing
+
+    void drawTask() override {
+        constexpr u32 kMostSamples = 24'000, kMostEdges = 100;
+        if (inputs_.empty() || random_.oneIn(2))
+            drawChannels();
+        drawLength(limits_.minimumScans, kMostSamples / getChannelCount(), limits_.maximumRate);
+        setDividedRate(std::max(rate_, limits_.minimumRate));
+        isOnDemand_ = random_.oneIn(8);
+        referencePin_.reset();
+        if (!isOnDemand_) {
+            startPin_ = drawPin(kInputStartPFI, 6);
+            pausePin_ = drawPin(kInputPausePFI, 6);
+            if (length_ <= kMostEdges && rate_ < 100'000)
+                clockPin_ = drawPin(kInputClockPFI, 4);
+            // No task can ask for more than 10 MHz.
+            if (random_.oneIn(30) && !clockPin_ && limits_.maximumRate < 10e6 && !scene_.isRealTime())
+                setDividedRate(1.2 * limits_.maximumRate);
+            scene_.round.clocks.push_back({"ai/SampleClock", rate_});
+        }
+        drawMechanism(getWarning() == 0);
+        if (!isOnDemand_ && isFinite() && isBuffered() && length_ >= 2 * limits_.minimumScans &&
+            !scene_.isRealTime())
+            referencePin_ = drawPin(kInputReferencePFI, 4);
+        isRecordAtEnd_ = referencePin_.has_value();
+        preTrigger_ =
+            referencePin_ ? random_.spreadCount(limits_.minimumScans, length_ - limits_.minimumScans) : 0;
+        staysOnBoard_ = referencePin_ && isByDMA_ && fifo_.inputWindow != nullptr && random_.oneIn(2);
+        drawBuffer();
+        // Only these boards say when their FIFO has been emptied.
+        isFIFOStuck_ =
+            (!scene_.isOlder() || scene_.descriptor.aiRecord->hasProgrammableThreshold) && random_.oneIn(60);
+        addInterruptLoad(kAccessesForSample * getChannelCount(), getHalfLevel() / getChannelCount());
+        scene_.round.holdsInputs = true;
+        scene_.round.hasInputFault = mishap_ >= kBufferFault || isFIFOStuck_;
+    }
+    void rest() override {
+        tReader::rest();
+        scene_.round.holdsInputs = task_ != nullptr;
+    }
+
+    void drawChannels() {
+        const auto& frontEnd = *scene_.descriptor.aiRecord->converter->frontEnd;
+        const auto ranges = frontEnd.ranges->supportedRanges;
+        inputs_.clear();
+        channels_.clear();
+        const u32 mask = random_.oneIn(4) ? 1u << random_.below(limits_.channels)
+                                          : 1 + random_.below((1u << limits_.channels) - 1);
+        for (u32 input = 0; input < limits_.channels; ++input) {
+            if ((mask >> input & 1) == 0)
+                continue;
+            const f64 end = ranges[random_.below(ranges.size())]->maximum.toDouble();
+            inputs_.push_back({input, std::min(end, frontEnd.limits.high),
+                               std::ldexp(scene_.isOlder() ? end : 1.01 * end, 1 - bits_)});
+            channels_.push_back(join("ai", input));
+        }
+    }
+
+    std::string describe() const override {
+        return join(describeTiming(), referencePin_ ? join(", reference after ", preTrigger_) : "",
+                    staysOnBoard_ ? ", stays on board" : "", overwrites_ ? ", overwrites" : "");
+    }
+
+    void configure(tTask& task, tStatus2& status) override {
+        for (u32 channel = 0; channel < getChannelCount(); ++channel) {
+            task.setAttribute(kAIMinimum, -inputs_[channel].limit, widen(channels_[channel]), status);
+            task.setAttribute(kAIMaximum, inputs_[channel].limit, widen(channels_[channel]), status);
+        }
+        nAcquisition::allowPauseTrigger(task);
+        configureTiming(task, status);
+        configureTriggers(task, status);
+        configureBuffer(task, status);
+        setOrReset(task, kReferenceTriggerType, isRecordAtEnd_, kDigitalEdge, status);
+        setOrReset(task, kReferenceTriggerDigitalSource, isRecordAtEnd_,
+                   nSylRLP100::nTerminal::kPFI[kInputReferencePFI], status);
+        setOrReset(task, kReferenceTriggerDigitalEdge, isRecordAtEnd_ && !referencePin_->isHigh, kFalling,
+                   status);
+        setOrReset(task, kPreTriggerSamples, isRecordAtEnd_, preTrigger_, status);
+        setOrReset(task, kAITransferMechanism, !isOnDemand_, mechanism_, status);
+        setOrReset(task, kAITransferCondition, isByDMA_, staysOnBoard_ ? kAfterAcquisition : kFIFONotEmpty,
+                   status);
+    }
+
+    i32 getWarning() const override {
+        return !isOnDemand_ && rate_ > limits_.maximumRate ? kWarningRateTooHigh : 0;
+    }
+    bool mayBeRefused() const override {
+        return tReader::mayBeRefused() || scene_.round.needsInputsForTemperature;
+    }
+
+    // ---- The run
+
+    void use() override {
+        if (isFIFOStuck_)
+            startWithStuckFIFO();
+        isOnDemand_ ? readOnDemand() : tReader::use();
+    }
+
+    void startWithStuckFIFO() {
+        constexpr u32 kOlderFIFOStatus = 0x88, kNewerFIFOStatus = 0x44C;
+        const u32 offset = scene_.isOlder() ? kOlderFIFOStatus : kNewerFIFOStatus;
+        if (mishap_ == kAbort || scene_.accessTime < 1000 ||
+            !succeeds("commit", [&](tStatus2& s) { task_->commit(s); }))
+            return;
+        scene_.journal.count("mishaps", "stuck FIFO");
+        scene_.board.hold(offset, true);
+        const i32 code = take("start with a stuck FIFO", [&](tStatus2& s) { task_->start(s); });
+        scene_.board.hold(offset, false);
+        expect("it", code, scene_.isOlder() ? kStatusHardwareTimeout : kStatusFIFONotEmptied);
+    }
+
+    // A read starts each of its scans, and the board makes records of two, or longer by a converter's lag.
+    void readOnDemand() {
+        beginRun();
+        connectInputs();
+        for (u32 reads = mishap_ == kAbort ? 1 : random_.spreadCount(1, 8); reads > 0; --reads) {
+            const i32 code = read(random_.spreadCount(1, 12), random_.oneIn(2) ? 60'000 : kWaitForever);
+            if (!(code == kStatusRunHasEnded && mayBeCancelled()) && !expect("the read", code))
+                break;
+            meetRival();
+            sleepFor(duration_ / 8);
+        }
+        succeeds("stop", [&](tStatus2& s) { task_->stop(s); });
+        compare(0, 1 + std::max(lag_, 1u));
+    }
+
+    void connectInputs() {
+        scans_ = 0;
+        for (u32 channel = 0; channel < getChannelCount(); ++channel) {
+            scene_.board.setInput(inputs_[channel].input,
+                                  [this, channel, salt = salt_, voltsPerCode = inputs_[channel].voltsPerCode,
+                                   scan = u64{0}](u64) mutable {
+                                      if (channel == 0)
+                                          scans_.store(scan + 1, std::memory_order_relaxed);
+                                      return voltsPerCode * getCode(salt, channel, scan++);
+                                  });
+        }
+    }
+
+    void connect(tSurroundings& surroundings) override {
+        connectInputs();
+        wirePins(surroundings, [this] { return scans_.load(); });
+        references_.clear();
+        if (!referencePin_)
+            return;
+        // Time stands still meanwhile, so the number of scans is exact.
+        wire(surroundings, *referencePin_, duration_ / 4, false, [this](bool isActive) {
+            scene_.board.setLine(tLines::kPFI, kInputReferencePFI, referencePin_->isHigh == isActive);
+            if (isActive)
+                references_.push_back(scans_);
+        });
+    }
+
+    void force(tMishap mishap) override {
+        scene_.board.force(mishap == kBufferFault ? nSimulation::tFault::kAIOverflow
+                                                  : nSimulation::tFault::kAIOverrun);
+        noteFault();
+    }
+
+    // ---- Samples
+
+    i32 getCode(u64 salt, u32 channel, u64 scan) const {
+        return static_cast<i32>(static_cast<i64>(scramble(salt + scan * limits_.channels + channel)) >>
+                                (64 - bits_));
+    }
+    i32 getExpected(u32 channel, u64 scan) const override { return getCode(salt_, channel, scan); }
+    i32 fromValue(u32 channel, f64 volts) const override {
+        return static_cast<i32>(std::lround(volts / inputs_[channel].voltsPerCode));
+    }
+    i32 fromFrame(u32 channel, const u8* frame) const override {
+        constexpr i32 kNoCode = 1 << 16;
+        i16 sample = 0;
+        std::memcpy(&sample, frame + channel * sizeof sample, sizeof sample);
+        const i32 step = fifo_.isLeftJustified ? 1 << (16 - bits_) : 1;
+        return sample % step == 0 ? sample / step : kNoCode;
+    }
+    u32 getFrameSize() const override { return getChannelCount() * sizeof(i16); }
+
+    u64 countSamples() override {
+        scene_.board.getLine(tLines::kPFI, 0);  // brings the board to the present
+        return std::max<u64>(scans_, lag_) - lag_;
+    }
+
+    // A whole record lies around the first edge that came after enough scans. Of one that was cut off there
+    // is a stretch from anywhere.
+    u64 findFirst(bool isWhole, u64 end) override {
+        if (!referencePin_)
+            return 0;
+        if (isWhole && getWarning() == 0) {
+            const auto edge =
+                std::ranges::find_if(references_, [&](u64 scans) { return scans >= preTrigger_; });
+            return check(edge != references_.end(), "a record without its trigger") ? *edge - preTrigger_ : 0;
+        }
+        const auto beginsAt = [&](u64 first) {
+            for (std::size_t index = 0; index < codes_.size(); ++index) {
+                if (codes_[index] !=
+                    getExpected(index % getChannelCount(), first + index / getChannelCount()))
+                    return false;
+            }
+            return true;
+        };
+        u64 first = std::max(end, getDelivered()) - getDelivered();
+        while (first > 0 && !beginsAt(first))
+            --first;
+        return first;
+    }
+
+    // ---- Losses
+
+    bool mayLose(i32 code) const override {
+        return tReader::mayLose(code) || (code == kStatusConverterOverrun && getWarning() != 0);
+    }
+    i32 getOverrunCode() const override { return kStatusConverterOverrun; }
+    bool countsItsRecord() const override { return true; }
+    bool keepsUp() const override { return scene_.keepsUp(rate_ * getChannelCount(), getHalfLevel()); }
+    // What the board has converted is there soon: after a millisecond by DMA, after half a FIFO by
+    // interrupts. An FPGA passes samples on when it has a block of them.
+    u64 getMostUnderWay() const override {
+        const u32 block =
+            fifo_.inputWindow != nullptr ? fifo_.inputWindow->blockSizeInBytes / fifo_.sampleSizeInBytes : 0;
+        const f64 delay = scene_.getDelay() + (isByDMA_ ? kMillisecond - scene_.round.latency : 0);
+        return static_cast<u64>(rate_ * delay / kSecond) +
+               (block + (isByDMA_ ? 0 : getHalfLevel())) / getChannelCount() + 3;
+    }
+    u32 getHalfLevel() const {  // samples
+        return (fifo_.inputWindow != nullptr ? fifo_.inputWindow->halfLevelInBytes : fifo_.sizeInBytes / 2) /
+               fifo_.sampleSizeInBytes;
+    }
+    u32 getChannelCount() const { return static_cast<u32>(inputs_.size()); }
+
+    static constexpr f64 kAccessesForSample = 1;
+
+    const nAcquisition::tLimits limits_ = nAcquisition::getLimits(scene_.descriptor);
+    const nSylRLP100::tAIFIFORecord& fifo_ = *scene_.descriptor.aiRecord->fifo;
+    const i32 bits_ = scene_.descriptor.aiRecord->converter->parameters->resolution;
+    const u32 lag_ =
+        scene_.descriptor.aiRecord->converter->parameters->scanCountOffset;  // scans in the converters
+
+    std::vector<tChannel> inputs_;
+    std::optional<tPin> referencePin_;
+    u32 preTrigger_ = 0;
+    bool staysOnBoard_ = false, isFIFOStuck_ = false;
+
+    std::atomic<u64> scans_ = 0;   // that have begun
+    std::vector<u64> references_;  // their number at each edge
+};
+
+}  // namespace
+
+std::unique_ptr<tUser> makeAnalogReader(tScene& scene, tRandom random) {
+    return std::make_unique<tAnalogReader>(scene, random);
+}
+
+}  // namespace nStress

@@ -1,0 +1,95 @@
+// Random tasks side by side on random boards, with random mishaps. What must come of each is known.
+//     stress_test                                       some seconds, from a random seed on
+//     STRESS_SEED=17 stress_test                        that seed alone
+//     STRESS_SEED=17 STRESS_COUNT=1000 stress_test      so many from there on
+// With STRESS_SECONDS it goes on for that long: with new seeds, or with the given ones again and again.
+#include <chrono>
+#include <condition_variable>
+#include <cstdlib>
+#include <random>
+#include <thread>
+
+#include "stress/tStressedBoard.h"
+#include "support/loadedModule.h"
+
+namespace nStress {
+namespace {
+
+// Ends the process with its journal when nothing happens any more. It keeps to the real clock, on a thread
+// that the platform does not know.
+class tWatchdog {
+  public:
+    explicit tWatchdog(tJournal& journal)
+        : thread_([this, &journal](std::stop_token stop) { watch(journal, stop); }) {}
+
+  private:
+    void watch(tJournal& journal, std::stop_token stop) {
+        constexpr u32 kMostSeconds = 30;
+        std::mutex mutex;
+        std::unique_lock lock(mutex);
+        u64 seen = 0;
+        for (u32 seconds = 0; seconds < kMostSeconds; ++seconds) {
+            std::condition_variable_any().wait_for(lock, stop, std::chrono::seconds(1), [] { return false; });
+            if (stop.stop_requested())
+                return;
+            if (const u64 notes = journal.countNotes(); std::exchange(seen, notes) != notes)
+                seconds = 0;
+        }
+        std::fprintf(stderr, "it hangs, and this is how it came there:\n%s", journal.getText().c_str());
+        std::abort();
+    }
+
+    std::jthread thread_;
+};
+
+std::optional<u64> getNumber(const char* variable) {
+    const char* const text = std::getenv(variable);
+    return text != nullptr ? std::optional(std::strtoull(text, nullptr, 10)) : std::nullopt;
+}
+
+// Now and then two boards are at work at the same time.
+void runSeed(u64 seed, tJournal& journal) {
+    tRandom random(seed);
+    const u32 accessTime = random.oneIn(50) ? kRealClock : random.choose({100u, 300u, 1000u, 1000u, 3000u});
+    std::optional<nKvHostSim::tVirtualTime> time;
+    if (accessTime != kRealClock)
+        time.emplace(accessTime);
+    journal.beginSeed(seed);
+    journal.count("seeds", time ? "on virtual time" : "on the real clock");
+    std::optional<tWorker> neighbour;
+    if (random.oneIn(10)) {
+        journal.count("seeds", "with two boards");
+        neighbour.emplace([&, own = random.fork()] { tStressedBoard(accessTime, own, journal).run(); });
+    }
+    tStressedBoard(accessTime, random.fork(), journal).run();
+}
+
+TEST(Stress, EveryRunEndsAsItShould) {
+    using tSteadyClock = std::chrono::steady_clock;
+    constexpr u32 kMostFailures = 10;
+    const std::optional<u64> givenSeed = getNumber("STRESS_SEED");
+    const u64 first = givenSeed.value_or(std::random_device()());
+    const u64 count = getNumber("STRESS_COUNT").value_or(1);
+    const auto end =
+        tSteadyClock::now() + std::chrono::seconds(getNumber("STRESS_SECONDS").value_or(givenSeed ? 0 : 4));
+    std::cout << "seeds from " << first << std::endl;
+
+    tJournal journal;
+    const tWatchdog watchdog(journal);
+    u64 done = 0, failures = 0;
+    for (; (done < count || tSteadyClock::now() < end) && failures < kMostFailures; ++done) {
+        const u64 seed = first + (givenSeed ? done % count : done);
+        runSeed(seed, journal);
+        if (!journal.hasFailed())
+            continue;
+        ++failures;
+        ADD_FAILURE() << journal.getText() << "Run it again with STRESS_SEED=" << seed
+                      << ", and with STRESS_SECONDS=60 too if it does not fail each time.";
+    }
+    journal.count("seeds", "run", done);
+    journal.count("seeds", "failed", failures);
+    std::cout << journal.getTally();
+}
+
+}  // namespace
+}  // namespace nStress

@@ -1,0 +1,208 @@
+#include "stress/tClockedUser.h"
+
+#include <algorithm>
+
+#include "kvhostp/iSync.h"
+#include "kvhostp/tPlatformClock.h"
+#include "kvvarorlp/boards/terminalNames.h"
+
+namespace nStress {
+
+using nSylRLP100::nTerminal::kPFI;
+
+// ---- Drawing
+
+void tClockedUser::drawLength(u32 least, u32 most, f64 fastest) {
+    constexpr f64 kFastestOnRealClock = 50'000;  // the simulation must keep up, also under a sanitizer
+    mode_ = random_.oneIn(3) ? kContinuous : kFinite;
+    length_ = random_.spreadCount(random_.oneIn(4) ? std::max(most / 8, least) : least, most);
+    const f64 rate = length_ * kSecond / (scene_.round.duration * random_.spread(0.3, 1.5));
+    if (scene_.isRealTime() && rate > kFastestOnRealClock) {
+        length_ = std::max(static_cast<u32>(length_ * kFastestOnRealClock / rate), least);
+        fastest = kFastestOnRealClock;
+    }
+    setRate(std::min(rate, fastest));
+    clockPin_ = startPin_ = pausePin_ = std::nullopt;
+    borrowedClock_ = nullptr;
+}
+
+void tClockedUser::setRate(f64 rate) {
+    rate_ = rate;
+    duration_ = length_ * kSecond / rate;
+}
+
+u32 tClockedUser::setDividedRate(f64 least) {
+    const f64 timebase = scene_.descriptor.timingRecord->rate;
+    const u32 divisor = static_cast<u32>(timebase / least);
+    setRate(timebase / divisor);
+    return divisor;
+}
+
+// Who polls makes every step of virtual time, so he gets short runs only.
+void tClockedUser::drawMechanism(bool mayBeUnbuffered) {
+    constexpr f64 kMostPolls = 3000;
+    const bool mayPoll =
+        scene_.isRealTime() || (!hasBorrowedClock() && duration_ < kMostPolls * scene_.accessTime);
+    mechanism_ =
+        mayBeUnbuffered && mayPoll && random_.oneIn(3) ? kProgrammedIO : random_.choose({kDMA, kInterrupts});
+    waitMode_ = mayPoll && random_.oneIn(6) ? random_.choose({kWaitPoll, kWaitYield}) : kWaitSleep;
+    isByDMA_ = !isOnDemand_ && mechanism_ == kDMA;
+    mishap_ = isOnDemand_        ? random_.choose({kNoMishap, kNoMishap, kAbort})
+              : random_.oneIn(2) ? kNoMishap
+                                 : random_.choose({kAbort, kAbort, kStop, kBufferFault, kClockFault});
+}
+
+// Lines have no clock of their own: they take that of another task, or one at a pin.
+void tClockedUser::drawLineClock() {
+    constexpr u32 kLongest = 6000;
+    tRound& round = scene_.round;
+    drawLength(1, kLongest, scene_.descriptor.cdioRecord->maximumInputRate);
+    if (!round.clocks.empty() && random_.oneIn(2)) {
+        const tRound::tClock& clock = round.clocks[random_.below(round.clocks.size())];
+        borrowedClock_ = clock.name;
+        rate_ = clock.rate;
+    } else if (clockPin_ = tPin{kLineClockPFI, random_.oneIn(2)}; (lineClock_ = round.lineClock.lock())) {
+        rate_ = round.lineClockRate;
+    } else {
+        const u32 burst = std::clamp(length_ / random_.spreadCount(4, 40), 1u, kLongestBurst);
+        round.lineClockRate = rate_;
+        round.lineClock = lineClock_ = std::make_shared<tSurroundings>();
+        lineClock_->add(0, [&board = scene_.board, burst, interval = burst * kSecond / rate_] {
+            for (u32 edge = 0; edge < 2 * burst; ++edge)
+                board.setLine(tLines::kPFI, kLineClockPFI, edge % 2 == 0);
+            return interval;
+        });
+        lineClock_->begin();
+    }
+    length_ = std::clamp(static_cast<u32>(rate_ * duration_ / kSecond), 1u, kLongest);
+    setRate(rate_);
+}
+
+std::optional<tClockedUser::tPin> tClockedUser::drawPin(u32 pfi, u32 chances) {
+    return random_.oneIn(chances) ? std::optional(tPin{pfi, random_.oneIn(2)}) : std::nullopt;
+}
+
+void tClockedUser::addInterruptLoad(f64 accessesForEach, f64 mostAtOnce) {
+    if (isOnDemand_ || mechanism_ != kInterrupts)
+        return;
+    scene_.round.accessRate += rate_ * accessesForEach;
+    scene_.round.longestTurn +=
+        accessesForEach * (isFinite() ? std::min<f64>(length_, mostAtOnce) : mostAtOnce);
+}
+
+// ---- Attributes
+
+std::string tClockedUser::describeTiming() const {
+    std::string text;
+    for (const std::string& channel : channels_)
+        text += channel + ' ';
+    const char* const way = isOnDemand_    ? "on demand"
+                            : isByDMA_     ? "by DMA"
+                            : isBuffered() ? "by interrupts"
+                                           : "unbuffered";
+    scene_.journal.count(join("runs of ", kind),
+                         isOnDemand_ ? way : join(isFinite() ? "finite " : "continuous ", way));
+    if (isOnDemand_)
+        return text + way;
+    text += join(way, isFinite() ? ", finite, " : ", continuous, ", length_, " at ", rate_, " Hz, buffer ",
+                 bufferSize_, ", wait mode ", waitMode_);
+    for (const auto& [pin, name] :
+         {std::pair{clockPin_, "clock"}, {startPin_, "start"}, {pausePin_, "pause"}}) {
+        if (pin)
+            text += join(", ", name, " by PFI", pin->pfi, pin->isHigh ? " high" : " low");
+    }
+    return hasBorrowedClock() ? join(text, ", ", borrowedClock_) : text;
+}
+
+void tClockedUser::configureTiming(tTask& task, tStatus2& status) const {
+    const bool isTimed = !isOnDemand_;
+    setOrReset(task, kSampleTimingType, isTimed, kSampleClock, status);
+    setOrReset(task, kSampleClockRate, isTimed, rate_, status);
+    setOrReset(task, kSampleMode, isTimed, mode_, status);
+    setOrReset(task, kSamplesPerChannel, isTimed && isFinite(), length_, status);
+    setOrReset(
+        task, kSampleClockSource, clockPin_ || hasBorrowedClock(),
+        clockPin_ ? std::u16string(kPFI[clockPin_->pfi]) : widen(hasBorrowedClock() ? borrowedClock_ : ""),
+        status);
+    setOrReset(task, kSampleClockActiveEdge, clockPin_ && !clockPin_->isHigh, kFalling, status);
+}
+
+void tClockedUser::configureTriggers(tTask& task, tStatus2& status) const {
+    setOrReset(task, kStartTriggerType, startPin_.has_value(), kDigitalEdge, status);
+    setOrReset(task, kStartTriggerDigitalSource, startPin_.has_value(), kPFI[startPin_ ? startPin_->pfi : 0],
+               status);
+    setOrReset(task, kStartTriggerDigitalEdge, startPin_ && !startPin_->isHigh, kFalling, status);
+    setOrReset(task, kPauseTriggerType, pausePin_.has_value(), kDigitalLevel, status);
+    setOrReset(task, kPauseTriggerDigitalSource, pausePin_.has_value(), kPFI[pausePin_ ? pausePin_->pfi : 0],
+               status);
+    setOrReset(task, kPauseTriggerDigitalLevel, pausePin_.has_value(),
+               pausePin_ && pausePin_->isHigh ? kHigh : kLow, status);
+}
+
+// ---- Pins
+
+void tClockedUser::wirePins(tSurroundings& surroundings, std::function<u64()> count) {
+    constexpr f64 kSlowestConversion = 4 * kMicrosecond;
+    const auto set = [this](const tPin& pin, bool isActive) {
+        scene_.board.setLine(tLines::kPFI, pin.pfi, pin.isHigh == isActive);
+    };
+    if (startPin_) {
+        wire(surroundings, *startPin_, duration_ / 4, false,
+             [=, this, isFirst = true](bool isActive) mutable {
+                 set(*startPin_, false);
+                 check(!std::exchange(isFirst, false) || count() == 0, "samples before the start trigger");
+                 set(*startPin_, isActive);
+             });
+    }
+    if (pausePin_) {
+        wire(surroundings, *pausePin_, duration_ / 6, false,
+             [=, this, atPause = u64{0}](bool isActive) mutable {
+                 set(*pausePin_, true);
+                 check(isActive || count() == atPause || mayBeCancelled(), "samples in a pause");
+                 atPause = count();
+                 set(*pausePin_, isActive);
+             });
+    }
+    if (clockPin_) {
+        wire(surroundings, *clockPin_, std::max(kSecond / rate_ / 2, kSlowestConversion), true,
+             [=, this, edges = u64{0}](bool isActive) mutable {
+                 set(*clockPin_, isActive);
+                 check(count() <= (edges += isActive), "samples without a clock");
+             });
+    }
+}
+
+void tClockedUser::wire(tSurroundings& surroundings, const tPin& pin, f64 interval, bool isSteady,
+                        std::function<void(bool isActive)> change) {
+    scene_.board.setLine(tLines::kPFI, pin.pfi, !pin.isHigh);
+    surroundings.add(interval, [=, random = random_.fork(), isActive = false]() mutable {
+        change(isActive = !isActive);
+        return isSteady ? interval : interval * random.spread(0.1, 3);
+    });
+}
+
+// ---- Time
+
+void tClockedUser::planStop() {
+    stopsEarly_ = !isFinite() || hasBorrowedClock() || random_.oneIn(8);
+    const f64 overdue =
+        50 * (duration_ + scene_.getDelay()) + (scene_.isRealTime() ? 60 * kSecond : kSecond / 4);
+    stopTime_ =
+        tPlatformClock::now() + static_cast<u64>(stopsEarly_ ? duration_ * random_.spread(0.1, 2) : overdue);
+}
+
+bool tClockedUser::isStopDue() {
+    if (tPlatformClock::now() < stopTime_)
+        return false;
+    check(stopsEarly_, "the run does not end");
+    return true;
+}
+
+// Milliseconds.
+u32 tClockedUser::drawTimeout(bool mayBeEndless) {
+    if (mayBeEndless && !stopsEarly_ && random_.oneIn(3))
+        return kWaitForever;
+    return random_.oneIn(3) ? 0 : random_.spreadCount(1, 1 + static_cast<u32>(duration_ / kMillisecond));
+}
+
+}  // namespace nStress

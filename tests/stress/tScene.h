@@ -1,0 +1,90 @@
+#pragma once
+
+#include <memory>
+
+#include "acquisition/tSimulatedDevice.h"
+#include "kvtaskp/attributeNames.h"
+#include "stress/tJournal.h"
+#include "stress/tRandom.h"
+#include "stress/tSurroundings.h"
+#include "support/times.h"
+
+namespace nStress {
+
+using namespace nKvAttributes;
+using nKvDiag100::tStatus2;
+using nSimulation::tLines;
+
+inline constexpr u32 kRealClock = 0;  // in place of the time that an access takes
+
+// Who has which PFI line. An isolated board has no clocked lines, and reads its static one there.
+enum tPFI : u32 {
+    kInputStartPFI = 0,
+    kLineClockPFI = 1,
+    kInputClockPFI = 2,
+    kInputReferencePFI = 3,
+    kInputPausePFI = 4,
+    kOutputPFI = 5,
+    kStaticOutputPFI = 8,  // three lines
+    kStaticInputPFI = 11,
+    kChangingPFI = 12,  // two lines
+};
+
+// Some neighbouring lines of a port.
+struct tLineGroup {
+    u32 first, count;
+
+    u32 getMask() const { return ((1u << count) - 1) << first; }
+    std::string getName(u32 port) const { return join("port", port, "/line", first, ':', first + count - 1); }
+};
+
+// One run of each user, side by side. The users enter what they have drawn, before any of them begins.
+struct tRound {
+    struct tClock {
+        const char* name;
+        f64 rate;
+    };
+
+    f64 duration = 0;     // nanoseconds, about
+    f64 latency = 0;      // of the interrupts
+    f64 accessRate = 0;   // of all interrupt handlers, in a second
+    f64 longestTurn = 0;  // accesses, when each handler has most to do
+    u32 dmaChannels = 0;  // that somebody holds or wants
+    bool needsInputsForTemperature = false, holdsInputs = false, hasInputFault = false;
+    std::vector<tClock> clocks;  // that clocked lines may borrow
+    f64 lineClockRate = 0;       // at their own pin, which ticks while somebody holds it
+    std::weak_ptr<tSurroundings> lineClock;
+};
+
+// What the users of one board have in common.
+struct tScene {
+    bool isRealTime() const { return accessTime == kRealClock; }
+    bool isOlder() const { return descriptor.qrtRecord != nullptr; }
+    bool isIsolated() const { return descriptor.dioRecord->hasFixedDirections(); }
+
+    // Nanoseconds for which a handler may have to wait, while the bus is not overloaded.
+    f64 getDelay() const {
+        constexpr f64 kLongestSequence = 200;  // accesses that keep the interrupts out
+        return (round.latency + (round.longestTurn + kLongestSequence) * accessTime) /
+               (1 - std::min(getLoad(), kMostLoad));
+    }
+    // Whether interrupts surely serve a FIFO before so many samples have passed.
+    bool keepsUp(f64 rate, f64 samples) const {
+        return isPunctual() && rate * getDelay() < samples * kSecond;
+    }
+    bool isPunctual() const { return !isRealTime() && getLoad() < kMostLoad; }
+    f64 getLoad() const { return round.accessRate * accessTime / kSecond; }
+
+    static constexpr f64 kMostLoad = 0.5;
+
+    const u32 accessTime;  // nanoseconds for each register
+    tJournal& journal;
+    const nSylRLP100::tBoardDescriptor& descriptor;
+    nAcquisition::tSimulatedDevice& device;
+    nSimulation::tBoard& board;
+    tRound round = {};
+    // In this round the board is removed or reset, and that has begun.
+    std::atomic<bool> isUpset = false;
+};
+
+}  // namespace nStress

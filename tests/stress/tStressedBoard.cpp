@@ -1,0 +1,148 @@
+#include "stress/tStressedBoard.h"
+
+#include <list>
+
+#include "kvrtp/drivers.h"
+#include "stress/users.h"
+
+namespace nStress {
+
+namespace {
+
+// Each of the two newer boards comes as often as four of the older ones, which are much alike.
+const nSylRLP100::tBoardDescriptor& chooseBoard(tRandom& random) {
+    const auto boards = nAcquisition::getSimulatedBoards();
+    return *boards[random.below(random.oneIn(4) ? 2 : boards.size())];
+}
+
+}  // namespace
+
+tStressedBoard::tStressedBoard(u32 accessTime, tRandom random, tJournal& journal)
+    : random_(random),
+      device_(chooseBoard(random_), status_),
+      scene_{accessTime, journal, device_.getDescriptor(), device_, device_.getBoard()} {
+    note(join(scene_.descriptor.name, ", ", accessTime, " ns for each access, starts with ", status_.code),
+         status_.code != 0);
+    journal.count("models", std::string(scene_.descriptor.name));
+    makeUsers();
+}
+
+// Those whose clocks can be borrowed come first.
+void tStressedBoard::makeUsers() {
+    constexpr u32 kPortLines = 8;
+    const u32 first = 1 + random_.below(2), second = first + 2 + random_.below(2), third = second + 2;
+    const bool hasClockedLines = scene_.descriptor.cdioRecord != nullptr;
+    users_.push_back(makeAnalogReader(scene_, random_.fork()));
+    if (scene_.descriptor.aoRecord != nullptr)
+        users_.push_back(makeAnalogWriter(scene_, random_.fork()));
+    if (!scene_.isOlder())
+        users_.push_back(makeFrequencyUser(scene_, random_.fork()));
+    if (hasClockedLines) {
+        users_.push_back(makeLineWriter(scene_, random_.fork(), {first, second - first}));
+        users_.push_back(makeLineReader(scene_, random_.fork(), {second, third - second}));
+    }
+    users_.push_back(makeStaticUser(scene_, random_.fork(), true, {0, hasClockedLines ? first : third}));
+    users_.push_back(makeStaticUser(scene_, random_.fork(), false, {third, kPortLines - third}));
+    if (!scene_.isOlder() && !scene_.isIsolated())
+        users_.push_back(makeChangeWatcher(scene_, random_.fork()));
+    users_.push_back(makeCalibrationUser(scene_, random_.fork()));
+}
+
+void tStressedBoard::run() {
+    for (u32 rounds = 2 + random_.below(3); rounds > 0 && !scene_.journal.hasFailed(); --rounds)
+        runRound();
+    finish();
+}
+
+void tStressedBoard::runRound() {
+    const std::vector<tUser*> users = drawRound();
+    const tUpset upset = random_.oneIn(6) ? random_.choose({kRemoval, kRemovalAndReturn, kReset}) : kCalm;
+    {
+        std::list<tWorker> threads;
+        for (tUser* const user : users) {
+            threads.emplace_back([user, delay = scene_.round.duration * random_.spread(0.001, 0.3)] {
+                sleepFor(delay);
+                user->run();
+            });
+        }
+        if (upset != kCalm)
+            cause(upset);
+    }
+    if (upset == kRemoval)
+        insert();
+}
+
+std::vector<tUser*> tStressedBoard::drawRound() {
+    tRound& round = scene_.round = {};
+    scene_.isUpset = false;
+    round.duration = random_.spread(0.5, scene_.isRealTime() ? 10 : 60) * kMillisecond;
+    round.latency = random_.oneIn(2) ? random_.spread(kMicrosecond, 10 * kMillisecond) : 0;
+    scene_.board.setInterruptLatency(static_cast<u64>(round.latency));
+    std::vector<tUser*> users;
+    const u32 share = 3 + random_.below(8);  // of ten
+    for (const std::unique_ptr<tUser>& user : users_) {
+        if (random_.below(10) < share || (user == users_.front() && random_.oneIn(2))) {
+            user->draw();
+            users.push_back(user.get());
+        } else {
+            user->rest();
+        }
+    }
+    note(join("a round of ", round.duration / kMicrosecond, " us, interrupts ", round.latency / kMicrosecond,
+              " us late, their load ", scene_.getLoad(), ", delay ", scene_.getDelay() / kMicrosecond,
+              " us"));
+    scene_.journal.count("rounds with so many users at once", std::to_string(users.size()));
+    scene_.journal.count("mishaps", "late interrupts", round.latency != 0);
+    return users;
+}
+
+void tStressedBoard::cause(tUpset upset) {
+    sleepFor(scene_.round.duration * random_.spread(0.01, 1.5));
+    scene_.isUpset = true;
+    scene_.journal.count("mishaps", upset == kReset ? "reset" : "removal");
+    if (upset != kReset)
+        remove();
+    if (upset == kRemovalAndReturn)
+        insert();
+    if (upset != kReset)
+        return;
+    note("reset");
+    const auto client = nKvBroker100::takeAs<nKvRt120::iDriverClient>(
+        nKvRt120::tDriverBroker::createDriverClient(device_.getGUID(), status_), &status_.code);
+    if (client != nullptr)
+        client->reset(status_);
+    note(join("the reset answers ", status_.code), status_.code != 0);
+}
+
+void tStressedBoard::remove() {
+    note("removal");
+    const u32 left = device_.remove();
+    note(join("removed, with ", left, " things left behind"), left != 0);
+}
+
+void tStressedBoard::insert() {
+    device_.insert(status_);
+    note(join("back again with ", status_.code), status_.code != 0);
+}
+
+// Whatever the tasks are doing: the board goes, and nobody keeps anything of it.
+void tStressedBoard::finish() {
+    for (const std::unique_ptr<tUser>& user : users_) {
+        if (random_.oneIn(4))
+            user->leaveRunning();
+    }
+    remove();
+    for (const std::unique_ptr<tUser>& user : users_) {
+        if (random_.oneIn(4))
+            user->findBoardGone();
+    }
+    const std::size_t unknown = scene_.board.takeUnknownAccesses().size();
+    note(join(unknown, " accesses to no register"), unknown != 0);
+}
+
+void tStressedBoard::note(const std::string& line, bool isWrong) {
+    const std::string signedLine = device_.getName() + ": " + line;
+    isWrong ? scene_.journal.fail(signedLine) : scene_.journal.note(signedLine);
+}
+
+}  // namespace nStress

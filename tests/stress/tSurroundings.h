@@ -1,0 +1,39 @@
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "kvhostp/tWaitPoint.h"
+#include "kvhostp/tWorker.h"
+
+namespace nStress {
+
+void sleepFor(f64 nanoseconds);
+
+// What happens around a task while this lives, on a thread of its own.
+class tSurroundings {
+  public:
+    // Answers in how many nanoseconds it happens again.
+    using tEvent = std::function<f64()>;
+
+    ~tSurroundings();
+
+    void add(f64 delay, tEvent event);  // before the beginning
+    void begin();
+
+  private:
+    struct tEntry {
+        u64 due;
+        tEvent event;
+    };
+
+    void run();
+
+    std::vector<tEntry> entries_;
+    std::mutex mutex_;
+    tWaitPoint over_;
+    bool isOver_ = false;
+    std::optional<tWorker> worker_;
+};
+
+}  // namespace nStress

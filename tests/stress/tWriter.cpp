@@ -1,0 +1,209 @@
+#include "stress/tWriter.h"
+
+#include <algorithm>
+
+#include "kvhostp/tPlatformClock.h"
+
+namespace nStress {
+
+// ---- Drawing
+
+void tWriter::drawSource(u32 granularity, bool mayStayOnBoard) {
+    const auto roundUp = [&](u32 samples) { return (samples + granularity - 1) / granularity * granularity; };
+    length_ = roundUp(length_);
+    source_ = random_.choose({kRepeatedBuffer, kFeeding, kFeeding, mayStayOnBoard ? kBoardMemory : kFeeding});
+    if (isOnDemand_)
+        source_ = kFeeding;
+    isLazy_ = source_ == kFeeding && random_.oneIn(3);
+    // An interrupt may take a whole FIFO at once, and a writer who waits sleeps for a millisecond.
+    const u32 ample = 3 * getDepth() + static_cast<u32>(2 * rate_ * kMillisecond / kSecond);
+    if (source_ == kFeeding)
+        bufferSize_ = isLazy_            ? random_.spreadCount(2, length_ + 1)
+                      : random_.oneIn(4) ? std::min(length_, ample)
+                                         : ample;
+    else
+        bufferSize_ = random_.spreadCount(
+            2, std::max(source_ == kBoardMemory ? std::min(length_, getDepth() / 2) : length_, 2u));
+    bufferSize_ = roundUp(std::max(bufferSize_, 2u));
+    firstWrite_ = source_ == kFeeding ? std::min(bufferSize_, length_) : bufferSize_;
+}
+
+std::string tWriter::describeSource() const {
+    constexpr const char* kSources[]{", repeated", ", repeated on the board", ", fed"};
+    return join(describeTiming(), kSources[source_], isLazy_ ? " lazily" : "");
+}
+
+void tWriter::configureBuffer(tTask& task, tStatus2& status) const {
+    setOrReset(task, kOutputBufferSize, !isOnDemand_, bufferSize_, status);
+    setOrReset(task, kRegenerationMode, !isOnDemand_, source_ == kFeeding ? kDoNotRegenerate : kRegenerate,
+               status);
+    setOrReset(task, kWriteWaitMode, !isOnDemand_, waitMode_, status);
+}
+
+// ---- Writing
+
+void tWriter::use() {
+    salt_ = random_.next();
+    written_ = 0;
+    i32 writeCode = 0, stopCode = 0;
+    {
+        // What an earlier run has left in the buffer goes with the commit.
+        if (!succeeds("uncommit", [&](tStatus2& s) { task_->uncommit(s); }) ||
+            !expect("the first write", write(firstWrite_, 0)))
+            return;
+        takeFromPins();
+        codes_.clear();
+        tSurroundings surroundings;
+        connect(surroundings);
+        surroundings.begin();
+        if (!startFilled())
+            return;
+        planStop();
+        expectMishap();
+        meetRival();
+        writeCode = feed();
+        if (writeCode == 0)
+            awaitEnd();
+        stopCode = take("stop", [&](tStatus2& s) { task_->stop(s); });
+    }
+    awaitMishap();
+    takeFromPins();
+    checkRun(writeCode, stopCode);
+}
+
+// A cancel takes the buffer's content with it, and interrupts begin to refill before the start.
+bool tWriter::startFilled() {
+    const i32 code = take("start", [&](tStatus2& s) { task_->start(s); });
+    mayHaveCommitted_ = mayBeCancelled();
+    const bool isDry =
+        code == kStatusFIFOUnderflow || code == kStatusNoSamplesToGenerate || code == kStatusSamplesRefused;
+    return !(isDry && (mayBeCancelled() || mayFail(code))) && expect("start", code);
+}
+
+i32 tWriter::write(u32 samples, u32 timeout) {
+    const u32 channels = static_cast<u32>(channels_.size());
+    values_.clear();
+    for (u64 sample = written_; sample < written_ + samples; ++sample) {
+        for (u32 channel = 0; channel < channels; ++channel)
+            values_.push_back(toValue(getCode(channel, sample)));
+    }
+    u32 count = 0;
+    const i32 code =
+        take(join("write of ", samples, " in ", static_cast<i32>(timeout), " ms, after ", written_),
+             [&](tStatus2& s) { count = task_->write(values_.data(), samples, timeout, s); });
+    check((count == samples) == (code == 0), "it has taken ", count);
+    written_ += count;
+    mayHaveCommitted_ = mayBeCancelled();
+    return code;
+}
+
+// A lazy writer often comes just when the board has put out all that it had.
+i32 tWriter::feed() {
+    while (source_ == kFeeding && written_ < length_ && !isStopDue() && !mayBeCancelled() &&
+           !(mishap_ == kStop && hasMishapBegun_)) {
+        if (isLazy_ && random_.oneIn(3))
+            sleepFor(bufferSize_ * kSecond / rate_ * random_.spread(0.5, 2));
+        const u32 rest = static_cast<u32>(length_ - written_);
+        // A task that has just been ended takes writes for its next run, until the buffer is full.
+        const u32 timeout = drawTimeout(mishap_ != kAbort && mishap_ != kStop);
+        const i32 code = write(std::min(rest, random_.spreadCount(1 + length_ / 30, length_)),
+                               isLazy_ ? timeout : std::max(timeout, 1u));
+        if (code != 0 && code != kStatusTimeout)
+            return code;
+        if (code == kStatusTimeout && timeout == 0 && isLazy_)
+            sleepFor(duration_ / 20);
+    }
+    return 0;
+}
+
+i32 tWriter::awaitEnd() {
+    u32 isDone = 0;
+    i32 code = 0;
+    while (isDone == 0 && !isStopDue()) {
+        const u32 timeout = drawTimeout();
+        code = take(join("wait for ", static_cast<i32>(timeout), " ms"),
+                    [&](tStatus2& s) { isDone = task_->waitUntilDone(timeout, s); });
+        if (isDone == 0 && timeout == 0)
+            sleepFor(duration_ / 10);
+    }
+    return code;
+}
+
+// ---- What must have come of it
+
+bool tWriter::mayFail(i32 code) const {
+    const bool isByInterrupts = mechanism_ == kInterrupts;
+    const bool isAllOnBoard = (source_ == kBoardMemory && (isAnalog() || !isFinite())) ||
+                              (isFinite() && length_ <= std::min(getReserve(), firstWrite_));
+    const bool isTooSlow = isByInterrupts && !scene_.keepsUp(rate_, getReserve()) && !isAllOnBoard;
+    // He stops writing after `length_` samples, or when the stop is due.
+    const bool mayBeDry = source_ == kFeeding && (isLazy_ || !isFinite() || written_ < length_ ||
+                                                  (scene_.isRealTime() && bufferSize_ < length_));
+    if (code == getOverrunCode() && mishap_ == kClockFault && hasMishapBegun_)
+        return true;
+    switch (code) {
+        case kStatusFIFOUnderflow:
+            return (mishap_ == kBufferFault && hasMishapBegun_) || isTooSlow || mayBeDry;
+        case kStatusDACOverrun:  // an underflow is taken for one when the FIFO has been filled again
+            return isAnalog() && mayFail(kStatusFIFOUnderflow);
+        case kStatusNoSamplesToGenerate:
+        case kStatusSamplesRefused: return isByInterrupts && mayBeDry;
+        case kStatusTooMuchAtOnce: return isTooSlow;
+        default: return false;
+    }
+}
+
+// Answers how many samples have come out.
+u64 tWriter::compare(bool mayRepeat) {
+    const u32 channels = static_cast<u32>(channels_.size());
+    const auto shows = [&](u64 update, u64 sample) {
+        for (u32 channel = 0; channel < channels; ++channel) {
+            if (codes_[update * channels + channel] !=
+                getCode(channel, source_ == kFeeding ? sample : sample % bufferSize_))
+                return false;
+        }
+        return source_ != kFeeding || sample < written_;
+    };
+    u64 next = 0;
+    for (u64 update = 0, end = getShown(); update < end; ++update) {
+        if (shows(update, next)) {
+            ++next;
+        } else if (!isAnalog() && mayHaveCommitted_ && update + 1 == end) {
+            note("the lines have their first levels again");
+        } else if (!mayRepeat || next == 0 || !shows(update, next - 1)) {
+            check(false, "update ", update, " of ", end, " is not sample ", next,
+                  next != 0 && shows(update, next - 1) ? " but the one before" : "");
+            break;
+        }
+    }
+    countCompared(codes_.size());
+    return next;
+}
+
+void tWriter::checkRun(i32 writeCode, i32 stopCode) {
+    const i32 error = std::min(take("wait", [&](tStatus2& s) { task_->waitUntilDone(0, s); }), 0);
+    const u64 samples = compare(error != 0 && isAnalog());
+    const bool isComplete = isFinite() && samples == length_;
+    note(samples, " put out in ", getShown(), " updates");
+    scene_.journal.count("ends of writing", isCancel(error) ? "cancelled"
+                                            : error != 0    ? "loss"
+                                            : isComplete    ? "complete"
+                                                            : "stopped");
+    check(!isFinite() || getShown() <= length_, "too many updates");
+    check(error == 0 || isCancel(error) || mayFail(error), "the run ends with ", error);
+    check(writeCode == 0 || writeCode == error || isCancel(writeCode) ||
+              ((mayBeCancelled() || mishap_ == kStop) &&
+               (writeCode == kWarningStoppedEarly || writeCode == kStatusGenerationHasEnded ||
+                mayFail(writeCode))),
+          "the writing ends with ", writeCode);
+    if (stopCode != kWarningStoppedEarly)
+        expect("the stop", stopCode);
+    if (mayBeCancelled())
+        return;
+    checkEnd(error);
+    if (error == 0)
+        expect("the stop", std::max(stopCode, otherStopCode_),
+               isFinite() && !isComplete ? kWarningStoppedEarly : 0);
+}
+
+}  // namespace nStress
