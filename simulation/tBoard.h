@@ -53,6 +53,8 @@ class tBoard : public nKvHostSim::tSimulatedBoard, protected iSourceUser {
     virtual void setDigitalInput(std::function<u8(u8 levels)> sample) = 0;
 
     virtual void force(tFault fault) = 0;
+    // The bus is busy from now on for so many nanoseconds, and DMA moves nothing. A later call replaces this.
+    virtual void stallDMA(u64 duration) = 0;
     virtual void hold(u32 offset, bool on) = 0;  // keeps a settling bit from settling
     u8 getEEPROM(u32 address);
     void setEEPROM(u32 address, u8 value);

@@ -28,6 +28,7 @@ class tTimedBoard : public tBoard {
     std::vector<u8> takeDigitalOutput() override;
     void setDigitalInput(std::function<u8(u8 levels)> sample) override;
     void force(tFault fault) override;
+    void stallDMA(u64 duration) override;
     void setChassisStatus(u8 status) override;
     void setReferenceClock(bool present) override;
 
@@ -81,11 +82,13 @@ class tTimedBoard : public tBoard {
     u64 getNext() const;
     void runNext();
     void runUntil(u64 end);
+    void endStall();
     void transfer();
     void transferInput();
     u64 getNextCall() const;
     bool isAwaitingLines() const;
     u64 getNextTransfer() const;
+    bool isStalled() const { return stallEnd_ != tPlatformClock::kNever; }
     // Select codes lead to more channels than the board has.
     bool isRingRunning() const {
         return inputChannel_ && *inputChannel_ < blocks_.size() && blocks_[*inputChannel_].isRunning();
@@ -93,7 +96,8 @@ class tTimedBoard : public tBoard {
 
     std::vector<tDMAChannelBlock> blocks_;
     u64 transferredAt_ = 0;  // analog input
-    u64 promise_ = 0;        // the last answer of `advance`
+    u64 stallEnd_ = tPlatformClock::kNever;
+    u64 promise_ = 0;  // the last answer of `advance`
 };
 
 template <class Parts>
@@ -135,7 +139,7 @@ u64 tTimedBoard<Parts>::advance(u64 now) {
 template <class Parts>
 u64 tTimedBoard<Parts>::getNext() const {
     return std::min({timing_.getNext(), trigger_.getNext(), correlatedIO_.getNext(), clocks_.getNext(),
-                     signals_.getNext()});
+                     signals_.getNext(), stallEnd_});
 }
 
 // Lets everything happen up to `end`, or until half a FIFO has come or gone.
@@ -149,7 +153,7 @@ void tTimedBoard<Parts>::runUntil(u64 end) {
         now_ = next;
         runNext();
         signals_.settle();
-        if (isRingRunning())
+        if (isRingRunning() && !isStalled())
             transferInput();
         if (inputFIFO_.getCount() >= highest || outputs_.getSampleCount() < lowest ||
             correlatedIO_.getInputCount() > highestDigital || correlatedIO_.getOutputCount() < lowestDigital)
@@ -167,12 +171,22 @@ void tTimedBoard<Parts>::runNext() {
         clocks_.run(now_);
     else if (signals_.getNext() <= now_)
         signals_.run(now_);
-    else
+    else if (correlatedIO_.getNext() <= now_)
         correlatedIO_.run(now_);
+    else
+        endStall();
+}
+
+template <class Parts>
+void tTimedBoard<Parts>::endStall() {
+    stallEnd_ = tPlatformClock::kNever;
+    transfer();
 }
 
 template <class Parts>
 void tTimedBoard<Parts>::transfer() {
+    if (isStalled())
+        return;
     transferInput();
     const auto give = [this](std::optional<u32> channel) {
         return [this, channel](const void* data, u32 bytes) { return giveToChannel(*channel, data, bytes); };
@@ -240,6 +254,8 @@ bool tTimedBoard<Parts>::isAwaitingLines() const {
 // DMA moves what has come once in a millisecond at most: a call for every scan would cost more than the scan.
 template <class Parts>
 u64 tTimedBoard<Parts>::getNextTransfer() const {
+    if (isStalled())
+        return stallEnd_;
     u64 next = tPlatformClock::kNever;
     if (inputChannel_ && inputFIFO_.isDMAOn() && !isRingRunning()) {
         const u64 samples = inputFIFO_.getSamplesToTransfer();
@@ -308,6 +324,12 @@ void tTimedBoard<Parts>::force(tFault fault) {
         case tFault::kDOUnderflow: correlatedIO_.force(kDOUnderflowEvent); break;
         case tFault::kDOOverrun: correlatedIO_.force(kDOOverrunEvent); break;
     }
+}
+
+template <class Parts>
+void tTimedBoard<Parts>::stallDMA(u64 duration) {
+    auto changing = change();
+    stallEnd_ = now_ + duration;
 }
 
 template <class Parts>

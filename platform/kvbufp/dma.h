@@ -115,8 +115,7 @@ class iDMATransferCoordinator {
     // From now on input is read only as far as the watcher has vouched for it, and a loss ends the run. Null,
     // once nothing more arrives, waits for a look under way.
     virtual void setLossWatcher(nKvBufR100::iLossWatcher*, nKvDiag100::tStatus2&) {}
-    // An output whose buffer has held less than the board asked for gives its last aggregate once more,
-    // behind the total and in whole units.
+    // A finite output gives its last aggregate once more, behind the total and in whole units.
     virtual void setSpareAggregate(bool, nKvDiag100::tStatus2&) {}
     // Whether the total of this run has moved, also before the observer knows. At every level.
     virtual bool isComplete() const { return false; }

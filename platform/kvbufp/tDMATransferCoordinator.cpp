@@ -60,7 +60,6 @@ void tDMATransferCoordinator::start(const tTransfer& transfer, tStatus2& status)
     moved_ = 0;
     isOutput_ = buffer_->isOutput();
     isComplete_ = false;
-    hasBeenShort_ = false;
     isMoving_ = true;
 }
 
@@ -197,7 +196,6 @@ u32 tDMATransferCoordinator::giveFromBuffer(u8* data, u32 bytes) {
     const u64 left = transfer_.total - moved_;
     const bool isLast = transfer_.total != 0 && left <= possible;
     const u32 given = buffer_->get(data, isLast ? static_cast<u32>(left) : possible - possible % unit_);
-    hasBeenShort_ |= !isLast && possible < bytes;
     if (transfer_.total != 0 && transfer_.aggregate <= last_.size())
         for (u64 i = left - std::min<u64>(left, transfer_.aggregate); i < given; ++i)
             last_[(moved_ + i) % transfer_.aggregate] = data[i];
@@ -210,7 +208,7 @@ u32 tDMATransferCoordinator::giveFromBuffer(u8* data, u32 bytes) {
 }
 
 u32 tDMATransferCoordinator::giveSpare(u8* data, u32 bytes) {
-    if (!isSpareWanted_ || !hasBeenShort_ || transfer_.aggregate > last_.size())
+    if (!isSpareWanted_ || transfer_.aggregate > last_.size())
         return 0;
     const u64 wanted = std::min(transfer_.total + transfer_.aggregate + unit_ - 1, moved_ + bytes);
     u32 given = 0;

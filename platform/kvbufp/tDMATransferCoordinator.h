@@ -76,7 +76,6 @@ class tDMATransferCoordinator final : public iDMATransferCoordinator,
     std::atomic<bool> isComplete_ = false;
 
     bool isSpareWanted_ = false;
-    bool hasBeenShort_ = false;  // in this run
     std::array<u8, 32> last_{};  // aggregate of the total; a larger one has no spare
 };
 

@@ -7,7 +7,7 @@ namespace nSylR100::nLossTest {
 namespace {
 
 using tModel = tSimulatedAI::tModel;
-constexpr i32 kOverflowed = -200010, kOverran = -200019, kTimedOut = -200474;
+constexpr i32 kOverflowed = -200010, kOverran = -200019, kTimedOut = -200474, kEnded = -200278;
 
 struct tRun {
     tRun(tModel model, tAITask::tWay way, u32 channels, u32 scans, u32 ticks)
@@ -64,6 +64,25 @@ TEST(LostSamples, AReaderWhoStaysAwayGetsWhatCameBeforeTheOverflow) {
             EXPECT_GE(scans, 10'000u) << "its buffer";
         else
             EXPECT_NEAR(scans, run.getScansOfFIFO(), 1);
+    }
+}
+
+// The FIFO lasts 409 ms, and a record 300 or 600. It ends while the bus is busy, or after that.
+TEST(LostSamples, ALateBusLosesNothingThatTheFIFOHoldsAndTellsOfAllElse) {
+    struct tCase {
+        u32 scans, stall;
+        bool isWhole;
+    };
+    for (const auto [scans, stall, isWhole] :
+         {tCase{3000, 1000, true}, {6000, 400, true}, {6000, 420, false}, {6000, 1000, false}}) {
+        for (const u64 latency : {u64{0}, 2000 * kMillisecond}) {
+            SCOPED_TRACE(testing::Message() << scans << ", " << stall << ", " << latency);
+            tRun run(tModel::kR754, tAITask::kByDMA, 4, scans, 2000);
+            run.start(latency);
+            run.device.simulated.board->stallDMA(stall * kMillisecond);
+            EXPECT_EQ(run.readToEnd(100) == scans, isWhole);
+            EXPECT_EQ(run.task.takeCode(), isWhole ? kEnded : kOverflowed);
+        }
     }
 }
 

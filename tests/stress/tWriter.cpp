@@ -136,6 +136,9 @@ bool tWriter::mayFail(i32 code) const {
     const bool isAllOnBoard = (source_ == kBoardMemory && (isAnalog() || !isFinite())) ||
                               (isFinite() && length_ <= std::min(getReserve(), firstWrite_));
     const bool isTooSlow = isByInterrupts && !scene_.keepsUp(rate_, getReserve()) && !isAllOnBoard;
+    // Lines by DMA: the last sample may be out before the driver hears that it was moved.
+    const bool isEndInDoubt =
+        !isAnalog() && isFinite() && !isAllOnBoard && !scene_.keepsUp(rate_, getReserve());
     // He stops writing after `length_` samples, or when the stop is due.
     const bool mayBeDry = source_ == kFeeding && (isLazy_ || !isFinite() || written_ < length_ ||
                                                   (scene_.isRealTime() && bufferSize_ < length_));
@@ -143,7 +146,7 @@ bool tWriter::mayFail(i32 code) const {
         return true;
     switch (code) {
         case kStatusFIFOUnderflow:
-            return (mishap_ == kBufferFault && hasMishapBegun_) || isTooSlow || mayBeDry;
+            return (mishap_ == kBufferFault && hasMishapBegun_) || isTooSlow || mayBeDry || isEndInDoubt;
         case kStatusDACOverrun:  // an underflow is taken for one when the FIFO has been filled again
             return isAnalog() && mayFail(kStatusFIFOUnderflow);
         case kStatusNoSamplesToGenerate:

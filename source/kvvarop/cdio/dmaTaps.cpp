@@ -153,28 +153,34 @@ void tBaseCDODMATap::arm(tStatus2&) {
 }
 
 void tBaseCDODMATap::start(tStatus2& status) {
-    hasAllMoved_ = false;
+    hasAllMovedInTime_ = false;
     tCDIODMATap::start(status);
 }
 
-// The interrupt of an underflow may be late: when the FIFO has run empty again it looks like the regular end.
 void tBaseCDODMATap::allDataMoved(tStatus2& status) {
     nKvChip100::runAtomically(fifo_.getBus(), status, [&] {
-        hasAllMoved_ = true;
-        if (!isHalted() && fifo_.readFlags(status).hasBufferError)
+        if (isHalted())
+            return;
+        if (fifo_.readFlags(status).hasBufferError)
             onBufferError();
+        else
+            hasAllMovedInTime_ = true;
     });
     pollForEmpty(status);
 }
 
-// A fast clock empties the FIFO before the DMA layer has told of the last sample. Before the start the
-// channel's count may be that of the last run.
+// Before the start the channel's count may be that of the last run.
 bool tBaseCDODMATap::areAllSamplesIn() {
-    return hasAllMoved_ || (hasStarted() && channel_->getTransferCount(nullptr) == words_.totalSamples);
+    if (hasStarted())
+        lookAtSupply();
+    return hasAllMovedInTime_;
 }
 
-bool tBaseCDODMATap::watchesUnderflow() const {
-    return !isFinite() || words_.totalSamples >= words_.underflowWatchThreshold;
+// The start or a stop may come before the DMA layer has told of the last sample.
+void tBaseCDODMATap::lookAtSupply() {
+    tStatus2 own;
+    if (isFinite() && !hasAllMovedInTime_ && channel_->getTransferCount(nullptr) == words_.totalSamples)
+        hasAllMovedInTime_ = !fifo_.readFlags(own).hasBufferError;
 }
 
 }  // namespace nSylP100

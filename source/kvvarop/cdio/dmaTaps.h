@@ -27,8 +27,7 @@ class iCDIODMAEndpoint {
 
 struct tCDIODMATapWords {
     tCDIOSampleMode sampleMode = tCDIOSampleMode::kContinuous;
-    u32 totalSamples = 0;             // output, as the next
-    u32 underflowWatchThreshold = 0;  // a finite output of fewer samples is never ended by an underflow
+    u32 totalSamples = 0;  // output
 };
 
 // A run: start, startFIFO, finish, stop.
@@ -77,6 +76,8 @@ class tBaseCDIDMATap final : public tCDIODMATap<tCDIOTap>, private nKvBufR100::i
     nKvDiag100::tStatus2 loss_;  // that the halt has found. Changes in atomic sequences
 };
 
+// One latch stands for a gap and for the clock behind the last sample, and nothing counts the clocks. So an
+// underflow is the regular end only after a look that has found all samples moved and the latch clear.
 class tBaseCDODMATap final : public tCDIODMATap<tCDOTap> {
   public:
     using iSource = iCDIODMAEndpoint;
@@ -90,10 +91,11 @@ class tBaseCDODMATap final : public tCDIODMATap<tCDOTap> {
 
   private:
     void allDataMoved(nKvDiag100::tStatus2& status) override;
+    void onStart() override { lookAtSupply(); }
     bool areAllSamplesIn() override;
-    bool watchesUnderflow() const override;
+    void lookAtSupply();
 
-    std::atomic<bool> hasAllMoved_ = false;
+    std::atomic<bool> hasAllMovedInTime_ = false;
 };
 
 }  // namespace nSylP100

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "kvchipp/runAtomically.h"
 #include "kvvarorlp/deviceStatus.h"
 
 namespace nSylP100 {
@@ -158,16 +159,36 @@ u32 tBaseCDOImmediateTap::fill(const u8* buffer, u32 samples, tStatus2& status) 
     const u32 size = fifo_.getBytesPerSample();
     u32 done = 0;
     while (done < samples && !isTotalReached() && hasTimeLeft(321, status)) {
-        if (fifo_.readFlags(status).isFull)
+        const auto flags = fifo_.readFlags(status);
+        if (flags.isOverrun)
+            fail(reports_.overrunCode, reports_.overrunLine, status);
+        else if (flags.isFull)
             fail(kStatusFIFOFull, 329, status);
-        if (fifo_.write(buffer + std::size_t{done} * size, size, status) == 0)
+        const u8* const sample = buffer + std::size_t{done} * size;
+        if ((moved_ == 0 ? writeFirst(sample, status) : fifo_.write(sample, size, status)) == 0)
             break;
         ++done;
         ++moved_;
     }
+    warnOfUnderflow(427, status);
     if (isTotalReached())
         pollForEmpty(status);
     return done;
+}
+
+// The clocks before a run's first sample are no gap in it. The older FIFO forgets them only when it is
+// emptied.
+u32 tBaseCDOImmediateTap::writeFirst(const u8* sample, tStatus2& status) {
+    u32 bytes = 0;
+    nKvChip100::runAtomically(fifo_.getBus(), status, [&] {
+        if (isHalted())
+            return;
+        fifo_.stop(status);
+        fifo_.clear(status);
+        bytes = fifo_.write(sample, fifo_.getBytesPerSample(), status);
+        fifo_.start(status);
+    });
+    return mayGoOn(status) ? bytes : 0;
 }
 
 // What still waits goes out at once. A single sample then waits for its clock in the FIFO; of several, the
@@ -184,11 +205,15 @@ u32 tBaseCDOImmediateTap::writePaced(const u8* buffer, u32 samples, tStatus2& st
         if (!isSingle)
             awaitEmpty(false, status);
     }
-    if (fifo_.readFlags(status).hasBufferError) {
-        fifo_.acknowledgeUnderflow(status);
-        raise(status, kWarningWriteLate, {reports_.unit, isSingle ? 455 : 427});
-    }
+    warnOfUnderflow(isSingle ? 455 : 427, status);
     return done;
+}
+
+void tBaseCDOImmediateTap::warnOfUnderflow(i32 line, tStatus2& status) {
+    if (!fifo_.readFlags(status).hasBufferError)
+        return;
+    fifo_.acknowledgeUnderflow(status);
+    raise(status, kWarningWriteLate, {reports_.unit, line});
 }
 
 void tBaseCDOImmediateTap::awaitEmpty(bool strobes, tStatus2& status) {

@@ -88,6 +88,8 @@ class tBaseCDOImmediateTap final : public tCDIOImmediateTap<tCDOTap> {
   private:
     u32 fill(const u8* buffer, u32 samples, nKvDiag100::tStatus2& status);
     u32 writePaced(const u8* buffer, u32 samples, nKvDiag100::tStatus2& status);
+    u32 writeFirst(const u8* sample, nKvDiag100::tStatus2& status);
+    void warnOfUnderflow(i32 line, nKvDiag100::tStatus2& status);
     void awaitEmpty(bool strobes, nKvDiag100::tStatus2& status);
     bool areAllSamplesIn() override { return isTotalReached(); }
 };

@@ -41,6 +41,7 @@ void tCDIOTap::startFIFO(tStatus2& status) {
         }
         for (tCDIOInterrupt* interrupt : {&fifo_.request, &fifo_.bufferError, &fifo_.overrun})
             interrupt->resume(status);
+        onStart();
         fifo_.start(status);
         hasStarted_ = status.code >= 0;
     });
@@ -162,8 +163,6 @@ bool tCDOTap::isComplete() {
 
 // The clock after the last sample finds the FIFO empty too. After any other underflow samples are left.
 void tCDOTap::onBufferError() {
-    if (!watchesUnderflow())
-        return;
     if (isComplete())
         halt({});
     else
@@ -176,7 +175,7 @@ void tCDOTap::onHalt(tStatus2& result) {
         return;
     tStatus2 own;
     auto flags = fifo_.readFlags(own);
-    flags.hasBufferError = flags.hasBufferError && watchesUnderflow() && !isComplete();
+    flags.hasBufferError = flags.hasBufferError && !isComplete();
     raiseLatched(flags, result);
 }
 

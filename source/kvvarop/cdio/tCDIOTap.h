@@ -62,6 +62,8 @@ class tCDIOTap : protected tCDIOInterrupt::iObserver {
     virtual void onBufferError() { haltWith(reports_.bufferErrorCode, reports_.bufferErrorLine); }
     // A finite run whose end nobody has noticed yet.
     virtual bool isComplete() { return false; }
+    // In the atomic sequence that starts, while the FIFO still stands.
+    virtual void onStart() {}
     // In the atomic sequence that halts, when the FIFO stands. It may find that the result is worse.
     virtual void onHalt(nKvDiag100::tStatus2&) {}
     virtual void reportEnd(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status) = 0;
@@ -94,7 +96,6 @@ class tCDOTap : public tCDIOTap, private tBaseCDOFIFO::iCDOFIFOEmptyPolledObserv
     void pollForEmpty(nKvDiag100::tStatus2& status);
 
     virtual bool areAllSamplesIn() = 0;  // at every level
-    virtual bool watchesUnderflow() const { return true; }
     bool isComplete() final;
     void onBufferError() final;
 

@@ -64,13 +64,14 @@ void tAO_DMAWriter::disarm(tStatus2& status) {
         runMerged(status, [this](tStatus2& own) { timing_->getFIFO().setRequestEnable(false, own); });
 }
 
-// The channel counts the samples of one update as one.
+// The channel counts the samples of one update as one. A spare that has not come yet is no excuse for an
+// underflow: the bus that keeps it back may have been late before.
 tAO_DMAWriter::tSupply tAO_DMAWriter::getSupply() {
     if (isOnboardOnly_)
         return tSupply::kExact;
     tStatus2 dropped;
     const u64 moved = channel_->getTransferCount(nullptr), updates = timing_->getTotalUpdates(dropped);
-    return moved < updates ? tSupply::kTooLittle : moved == updates ? tSupply::kExact : tSupply::kSpare;
+    return moved < updates ? tSupply::kTooLittle : tSupply::kSpare;
 }
 
 void tAO_DMAWriter::reportEnd(const tStatus2& finalStatus, tStatus2& status) {

@@ -21,8 +21,8 @@ class tBaseAOBufferedWriter : private nSylP100::iAO_FIFO::iAOErrorHandler,
     void uncommit(nKvDiag100::tStatus2& status);
 
   protected:
-    // What the FIFO has got for the updates of a finite run: kSpare, enough for the fetch behind the last
-    // too.
+    // What the FIFO has got for the updates of a finite run: kSpare, the fetch behind the last is provided
+    // for too.
     enum class tSupply { kTooLittle, kExact, kSpare };
 
     tBaseAOBufferedWriter(std::string_view unit, nKvDiag100::tStatus2& status);

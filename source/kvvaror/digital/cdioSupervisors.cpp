@@ -26,8 +26,7 @@ void tBaseCDIDMATapSupervisor::applySettings(tBaseCDIDMATap& tap, tStatus2& stat
 
 void tBaseCDODMATapSupervisor::applySettings(tBaseCDODMATap& tap, tStatus2& status) {
     tap.setWords({.sampleMode = toSampleMode(settings_.finite),
-                  .totalSamples = static_cast<u32>(settings_.sampleCount),
-                  .underflowWatchThreshold = static_cast<u32>(settings_.fifoRequestCount)},
+                  .totalSamples = static_cast<u32>(settings_.sampleCount)},
                  status);
 }
 

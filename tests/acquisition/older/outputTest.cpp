@@ -449,6 +449,29 @@ TEST(OutputWords, OneMissedFetchIsToldFromTheEndOfTheRun) {
     }
 }
 
+// The buffer holds the whole run. The bus is busy for about as long as the FIFO lasts.
+TEST(OutputWords, AFetchThatALateBusHasMissedIsNoSuccess) {
+    for (const char* const name : kOneOfEachFIFO) {
+        tOlderRig rig(name);
+        rig.board.setInterruptLatency(200 * kMillisecond);
+        for (const std::vector<u32>& channels : {std::vector<u32>{1}, {1, 0}}) {
+            const u32 held = 2048 / static_cast<u32>(channels.size());
+            u32 wholeRuns = 0;
+            for (u32 periods = held - 2; periods < held + 4; ++periods) {
+                const auto task = rig.makeOutput({.way = kByDMA, .channels = channels, .updates = 2101});
+                prepare(*task, 2101);
+                EXPECT_EQ(task->start(), 0);
+                rig.board.stallDMA(periods * 10 * kMicrosecond);
+                const tCodes ends = task->takeDoneEvents();
+                const bool isWhole = task->checkRamp(rig.board.takeUpdates()) == 2101;
+                EXPECT_EQ(ends, tCodes{isWhole ? 0 : -200016}) << name << ", " << periods;
+                wholeRuns += isWhole;
+            }
+            EXPECT_TRUE(wholeRuns > 0 && wholeRuns < 5) << name << ": " << wholeRuns;
+        }
+    }
+}
+
 TEST(OutputRing, ASmallWindowCarriesAMillionUpdates) {
     tOlderRig rig("PCI-R750");
     const auto task = rig.makeOutput({.way = kByDMA,
@@ -464,7 +487,7 @@ TEST(OutputRing, ASmallWindowCarriesAMillionUpdates) {
     const iDMAChannel& channel = *nKvBroker100::castTo<nKvBufD100::iDMAChannelSupervisor>(
                                       task->runtime->getPrimitiveSupervisor(task->kChannel, rig.status))
                                       ->getDMAChannel(rig.status);
-    EXPECT_EQ(channel.getTransferCount(nullptr), 1'000'000u) << "of four bytes each";
+    EXPECT_EQ(channel.getTransferCount(nullptr), 1'000'001u) << "of four bytes each, and the spare";
     EXPECT_EQ(task->checkRamp(rig.board.takeUpdates(), 30'000), 1'000'000);
 }
 

@@ -181,6 +181,30 @@ TEST(FPGAMemory, OverflowsAtTheSizeThatWasMeasuredAndNothingFromBehindTheGapCoun
     rig.stop();
 }
 
+// The record ends while the bus is busy, or after that; the FIFO holds all of it, or not.
+TEST(LateBus, LosesNothingThatTheFIFOHoldsAndTellsOfAllElse) {
+    for (const char* const name : {"PCI-R740", "PXI-R745", "PCI-R753", "PCI-R773"}) {
+        tOlderRig rig(name);
+        rig.restart([&] { rig.board.setMemory(16384); });
+        for (const u32 scans : {201, 5001})
+            for (const u64 stall : {200 * kMillisecond, 1000 * kMillisecond})
+                for (const u64 latency : {u64{0}, 1500 * kMillisecond}) {
+                    SCOPED_TRACE(testing::Message()
+                                 << name << ", " << scans << ", " << stall << ", " << latency);
+                    tRequest request = rig.makeRequest();
+                    request.scans = scans;
+                    request.rate = 20'000;
+                    rig.board.setInterruptLatency(latency);
+                    ASSERT_EQ(rig.start(request), 0);
+                    rig.board.stallDMA(stall);
+                    EXPECT_EQ(rig.readScans(scans) == scans, scans == 201);
+                    EXPECT_EQ(rig.takeCode(), scans == 201 ? 0 : -200010);
+                    rig.stop();
+                    rig.board.stallDMA(0);
+                }
+    }
+}
+
 TEST(HeldRecord, IsExactlyTheScansAroundItsTrigger) {
     constexpr u32 kWholeMemory = 64 << 20;
     const struct {

@@ -166,6 +166,21 @@ TEST(Generation, AnUnderflowIsNotTakenForThatOfTheLastUpdate) {
     }
 }
 
+// The buffer holds the whole run. The bus is busy for about as long as the FIFO lasts.
+TEST(Generation, AFetchThatALateBusHasMissedIsNoSuccess) {
+    tOutputBoard board;
+    board->setInterruptLatency(200 * kMillisecond);
+    for (const u32 periods : {8190, 8191, 8192}) {
+        tAOTask task(kDevice, {.way = kByDMA, .updates = 8300});
+        prepare(task, 8300);
+        EXPECT_EQ(task.start(), 0);
+        board->stallDMA(periods * 10 * kMicrosecond + 5 * kMicrosecond);
+        const bool isWhole = periods < 8191;
+        EXPECT_EQ(task.takeDoneEvents(), tCodes{isWhole ? 0 : -200016}) << periods;
+        EXPECT_EQ(task.checkRamp(board->takeUpdates()) == 8300, isWhole) << periods;
+    }
+}
+
 TEST(Generation, AStopFindsAnErrorWhoseInterruptHasNotCome) {
     tOutputBoard board;
     board->setInterruptLatency(20 * kMillisecond);

@@ -246,6 +246,17 @@ TEST_F(Correlated, AFullFIFOCountsWhatItTookAndAReadNeedsAClock) {
     EXPECT_EQ(input.read(5), (tReading{{}, -200715}));
 }
 
+TEST_F(Correlated, AWriteWarnsOfClocksThatFoundNoSampleSinceTheFirst) {
+    tCorrelatedTask output(kDevice, {.isOutput = true, .way = kOnDemand});
+    ASSERT_EQ(output.commit() | output.start(), 0);
+    for (const auto& [edges, code] : {std::pair{3u, 0}, {2u, 0}, {3u, 209801}, {1u, 0}}) {
+        tick(edges);
+        EXPECT_EQ(output.write(tBytes{1, 2}), (tWriting{2, code})) << edges;
+    }
+    board->force(tFault::kDOOverrun);
+    EXPECT_EQ(output.write(tBytes{1, 2}), (tWriting{0, -200715}));
+}
+
 TEST_F(Correlated, KeepsTheNewestSamples) {
     tCorrelatedTask output(kDevice, {.isOutput = true, .way = kOnDemand}),
         input(kDevice, {.way = kOnDemand, .isSinglePoint = true});
@@ -486,6 +497,46 @@ TEST_F(Correlated, NothingFromBehindAGapIsReadHoweverLateTheInterrupt) {
         EXPECT_EQ(input.takeEvents(), failedWith(rest.code));
         board->setInterruptLatency(0);
     }
+}
+
+TEST_F(Correlated, ALateBusLosesNoInputThatTheFIFOHoldsAndTellsOfAllElse) {
+    board->setInterruptLatency(1'000'000'000);
+    for (const u32 edgesInStall : {2047, 2048}) {
+        tCorrelatedTask input(kDevice, {.total = 3000});
+        ASSERT_EQ(input.commit() | input.start(), 0);
+        board->stallDMA(1'000'000);
+        board->clock(nSimulation::tClock::kDI, edgesInStall);
+        tThreadUtility::sleep(2);
+        board->clock(nSimulation::tClock::kDI, 1000);
+        const tReading got = input.read(3000);
+        EXPECT_EQ(got.code, edgesInStall == 2047 ? 0 : -200010);
+        EXPECT_TRUE(got.code == 0 ? got.bytes.size() == 3000 : got.bytes.size() <= 2047) << got.bytes.size();
+    }
+}
+
+// Behind the stall the rest goes in and out before anybody hears of it.
+TEST_F(Correlated, AnUnderflowIsNoCleanEndHoweverLateTheInterruptAndTheEndOfDMA) {
+    board->setInterruptLatency(100'000'000);
+    for (const u32 missed : {0, 1}) {
+        tCorrelatedTask output(kDevice, {.isOutput = true, .total = 5000});
+        ASSERT_EQ(output.commit() | output.write(makePattern(5000)).code, 0);
+        ASSERT_EQ(output.start(), 0);
+        board->stallDMA(1'000'000);
+        board->clock(nSimulation::tClock::kDO, 2047 + missed);
+        tThreadUtility::sleep(2);
+        board->clock(nSimulation::tClock::kDO, 5000 - 2047);
+        EXPECT_EQ(output.takeEvents(), missed != 0 ? failedWith(-200016) : kDone);
+    }
+}
+
+TEST_F(Correlated, AnOutputShorterThanARequestTellsOfAnUnderflowToo) {
+    tCorrelatedTask output(kDevice, {.isOutput = true, .total = 20});
+    ASSERT_EQ(output.commit() | output.write(makePattern(10)).code, 0);
+    ASSERT_EQ(output.start(), 0);
+    tick(11);
+    output.write(makePattern(10));
+    tick(10);
+    EXPECT_EQ(output.takeEvents(), failedWith(-200016));
 }
 
 TEST_F(Correlated, AnUnderflowIsNoCleanEndHoweverLateTheInterrupt) {
