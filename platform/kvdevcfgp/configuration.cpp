@@ -75,18 +75,20 @@ tLines findLineRange(const tPhysicalChannelList& channels, std::u16string_view n
     }
 }
 
-// The lines that a port, a line or a range stands for; empty for any other name.
-tLines findLines(const tPhysicalChannelList& channels, std::u16string_view name) {
-    const tPhysicalChannelInfo* channel = findChannel(channels, name);
-    if (channel == nullptr)
-        return findLineRange(channels, name);
-    if (channel->isLine != 0)
-        return {channel};
+tLines listLines(const tPhysicalChannelList& channels, const tPhysicalChannelInfo& channel) {
+    if (channel.isLine != 0)
+        return {&channel};
     tLines lines;
-    for (const std::u16string& lineName : channel->getExpansionList())
+    for (const std::u16string& lineName : channel.getExpansionList())
         if (const tPhysicalChannelInfo* line = findChannel(channels, lineName))
             lines.push_back(line);
     return lines;
+}
+
+// The lines that a port, a line or a range stands for; empty for any other name.
+tLines findLines(const tPhysicalChannelList& channels, std::u16string_view name) {
+    const tPhysicalChannelInfo* channel = findChannel(channels, name);
+    return channel != nullptr ? listLines(channels, *channel) : findLineRange(channels, name);
 }
 
 void reportNoSuchChannel(const tGUID& device, std::u16string_view name, tStatus2& status) {
@@ -300,7 +302,8 @@ void tDeviceConfiguration::getPhysicalChannelConfigurations(const tName& fullNam
     const auto channels = getPhysicalChannels(own.componentGUID, status);
     tryAllocate(&status.code, [&] {
         const tPhysicalChannelInfo* channel = findChannel(*channels, name);
-        const tLines lines = findLines(*channels, name);
+        const tLines lines =
+            channel == nullptr ? findLineRange(*channels, name) : listLines(*channels, *channel);
         if (channel == nullptr && lines.empty())
             return reportNoSuchChannel(own.componentGUID, name, status);
         own.names.emplace_back(channel != nullptr ? std::u16string_view(channel->getName()) : name);

@@ -45,7 +45,7 @@ tTaskChannel* tTaskExperts::createChannel(const tName& name,
         raise(status, kStatusInconsistent);
     tryAllocate(&status.code, [&] { channels_.reserve(channels_.size() + 1); });
     auto channel = tryMake<tTaskChannel>(&status.code, name, std::move(levels), task);
-    if (status.code < 0)
+    if (!tryAllocate(&status.code, [&] { channelsByName_.emplace(name, channel.get()); }))
         return nullptr;
     tExpert* last = nullptr;
     for (const tPhysicalChannelConfiguration& level : channel->getLevels())
@@ -53,6 +53,7 @@ tTaskChannel* tTaskExperts::createChannel(const tName& name,
             last = provideExpert(level, last, task, store, status);
     tryAllocate(&status.code, [&] { channel->open(*last->expert, status); });
     if (status.code < 0) {
+        channelsByName_.erase(name);
         destroyUnused();
         return nullptr;
     }
@@ -66,6 +67,7 @@ void tTaskExperts::removeChannel(const tName& name, tStatus2& status) {
         return;
     (*channel)->close(status);
     countChannel(**channel, -1);
+    channelsByName_.erase(name);
     channels_.erase(channel);
     destroyUnused();
 }
@@ -74,6 +76,7 @@ void tTaskExperts::clear() {
     for (const auto& entry : experts_)
         entry->channelCount = 0;
     destroyUnused();
+    channelsByName_.clear();
     channels_.clear();
 }
 
@@ -98,8 +101,8 @@ void tTaskExperts::destroyUnused() {
 }
 
 tTaskChannel* tTaskExperts::findChannel(const tName& name) const {
-    const auto channel = std::ranges::find(channels_, name, &tTaskChannel::getName);
-    return channel != channels_.end() ? channel->get() : nullptr;
+    const auto found = channelsByName_.find(name);
+    return found != channelsByName_.end() ? found->second : nullptr;
 }
 
 iAttribute* tTaskExperts::findDeviceAttribute(i32 id, tStatus2& status) const {

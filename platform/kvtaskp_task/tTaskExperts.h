@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <map>
 
 #include "kvtaskp_task/tTaskChannel.h"
 
@@ -60,6 +61,7 @@ class tTaskExperts {
     void destroyUnused();
 
     std::vector<std::unique_ptr<tTaskChannel>> channels_;
+    std::map<tName, tTaskChannel*> channelsByName_;
     std::vector<std::unique_ptr<tExpert>> experts_;
 };
 

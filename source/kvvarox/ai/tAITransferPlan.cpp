@@ -27,14 +27,14 @@ void tAITransferPlan::chooseMechanism(tStatus2& status) {
     if (timing.isSinglePoint && channelCount % 2 != 0)
         raise(status, kStatusSinglePointNeedsEvenChannels, tReport().add(kItemChannelCount, channelCount));
     if (!requested_.mechanism.isSet)
-        values.mechanism = getDefaultMechanism();
+        values.mechanism = defaultTransferMechanism();
     if (device.getInput().hasProgrammableThreshold)
         checkThreshold(status);
     decideOnBuffer(status);
     chooseWaitMode(status);
 }
 
-i32 tAITransferPlan::getDefaultMechanism() const {
+i32 tAITransferPlan::defaultTransferMechanism() const {
     if (!timing.usesSampleClock() ||
         (attributes.bufferSize.getState() == kStateUserSet && getBufferSize() == 0))
         return kProgrammedIO;

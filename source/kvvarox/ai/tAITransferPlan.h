@@ -54,7 +54,7 @@ class tAITransferPlan {
     u32 scanSize = 0;
 
   private:
-    i32 getDefaultMechanism() const;
+    i32 defaultTransferMechanism() const;
     void checkThreshold(tStatus2& status) const;
     void decideOnBuffer(tStatus2& status);
     void checkGivenBuffer(tStatus2& status) const;

@@ -11,8 +11,8 @@ using nSylRLP100::tPhysicalChannelEntry;
 
 namespace {
 
-void describeChannel(const tGUID& device, const tPhysicalChannelEntry& entry, tPhysicalChannelInfo& info,
-                     tStatus2& status) {
+void appendChannelInfo(const tGUID& device, const tPhysicalChannelEntry& entry,
+                       tPhysicalChannelList& channels, tStatus2& status) {
     constexpr u32 kWithoutTerminals = 4, kLastKind = 2;
     std::vector<i32> terminalConfigurations, usageTypes;
     for (const u32 index : entry.terminalConfigurations)
@@ -23,6 +23,7 @@ void describeChannel(const tGUID& device, const tPhysicalChannelEntry& entry, tP
     if (entry.kind > kLastKind)
         raise(status, kStatusInconsistent, {"tPhysicalChannelSupplier", 138});
 
+    tPhysicalChannelInfo& info = channels.emplace_back();
     info.setName(entry.name, status);
     info.setSupportedTerminalConfigurationTypes(terminalConfigurations, status);
     info.setExpert(entry.expertName, status);
@@ -46,14 +47,17 @@ void tPhysicalChannelSupplier::supplyPhysicalChannels(const tGUID& device, tPhys
          {&table.aiChannels, &table.aoChannels, &table.digitalChannels, &table.counterChannels})
         for (const tPhysicalChannelEntry& entry : *list)
             tryAllocate(&status.code, [&] {
-                describeChannel(device, entry, channels.emplace_back(), status);
                 if (list == &table.digitalChannels)
-                    describePort(entry, channels.back(), status);
+                    appendPortInfo(device, entry, channels, status);
+                else
+                    appendChannelInfo(device, entry, channels, status);
             });
 }
 
-void tPhysicalChannelSupplier::describePort(const tPhysicalChannelEntry& entry, tPhysicalChannelInfo& info,
-                                            tStatus2& status) {
+void tPhysicalChannelSupplier::appendPortInfo(const tGUID& device, const tPhysicalChannelEntry& entry,
+                                              tPhysicalChannelList& channels, tStatus2& status) {
+    appendChannelInfo(device, entry, channels, status);
+    tPhysicalChannelInfo& info = channels.back();
     info.isNotPort = !entry.isPort;
     info.isPort = entry.isPort;
     info.portNumber = static_cast<u32>(entry.keyA);

@@ -19,8 +19,8 @@ class tPhysicalChannelSupplier : public nKvDevCfg100::iPhysicalChannelSupplier {
                                                     tStatus2& status);
 
   private:
-    void describePort(const nSylRLP100::tPhysicalChannelEntry& entry,
-                      nKvDevCfg100::tPhysicalChannelInfo& info, tStatus2& status);
+    void appendPortInfo(const tGUID& device, const nSylRLP100::tPhysicalChannelEntry& entry,
+                        nKvDevCfg100::tPhysicalChannelList& channels, tStatus2& status);
 };
 
 // Also numbers the lines through all ports ("line8") and gives them their names as terminals ("PFI0").

@@ -132,6 +132,26 @@ TEST(AIChannel, ASimulatedDeviceHasTwoCodesLessAndNoSinglePointWidth) {
     }
 }
 
+TEST(AIChannel, TakesItsNameOutOfARegistryThatHasItsKey) {
+    struct : nKvExpert200::iChannelNameRegistry {
+        u32 containsName(const tName& key, tStatus2&) override { return key == u"known"; }
+        void removeName(const tName& key, const tName& channel, tStatus2&) override {
+            removed += key.str() + u':' + channel.str();
+        }
+        std::u16string removed;
+    } registry;
+    {
+        tDigitizerRig rig("PCI-R752");
+        for (const auto& [input, key] : {std::pair{u"ai0", u"other"}, std::pair{u"ai1", u"known"}}) {
+            tAIChannelExpert* channel = rig.add(input);
+            rig.set(channel, kAINameRegistryKey, key);
+            channel->setNameRegistry(&registry);
+        }
+        EXPECT_EQ(rig.takeCode(), 0);
+    }
+    EXPECT_EQ(registry.removed, u"known:b");
+}
+
 TEST(AIChannel, AnswersOnlyWhatItsBoardHas) {
     tDigitizerRig rig("PCI-R752");
     tAIChannelExpert* channel = rig.add(u"ai2");

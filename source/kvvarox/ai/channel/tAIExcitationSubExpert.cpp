@@ -190,13 +190,14 @@ void tAIExcitationSubExpert::checkShared(std::optional<tExcitationRecord>& first
     const bool isOtherValue =
         first->kind != chosen_.kind || !approximatelyEqual(first->value.toDouble(), chosen_.value.toDouble());
     const bool isOtherUnit = first->value.unit != chosen_.value.unit;
+    if (!isOtherValue && !isOtherUnit)
+        return;
     tReport report(kSharedExcitationHeader);
     if (isOtherValue)
         report.property(source_).property(value_);
     if (isOtherUnit)
         report.property(kind_);
-    if (isOtherValue || isOtherUnit)
-        raise(status, kStatusExcitationsDisagree, report);
+    raise(status, kStatusExcitationsDisagree, report);
 }
 
 }  // namespace nSylX100

@@ -135,7 +135,7 @@ tVoltageSpan tAIIntervalSubExpert::getLimits() const {
 }
 
 // The unit of the ranges that come into question.
-i16 tAIIntervalSubExpert::getUnit() const {
+i16 tAIIntervalSubExpert::unitsCode() const {
     using nSylRLP100::kBridgeUnit, nSylRLP100::kResistanceUnit;
     const tAIFrontEndCaps& frontEnd = context_.getFrontEnd();
     if (keys_.mode == tMeasurementMode::kBridge && frontEnd.bridge != nullptr)
@@ -182,7 +182,7 @@ std::vector<const tScaledRange*> tAIIntervalSubExpert::listCandidates(tStatus2& 
 
     std::vector<const tScaledRange*> candidates;
     tryAllocate(&status.code, [&] { candidates = algorithm.getAllowedRanges(); });
-    const nSylRLP100::tRangeProbe probe{0, kEpsilon, getUnit()};
+    const nSylRLP100::tRangeProbe probe{0, kEpsilon, unitsCode()};
     std::erase_if(candidates, [&](const tScaledRange* range) { return range->maximum.unit != probe.unit; });
     // Sorted by insertion, which keeps equals in their order and needs no memory.
     const auto comesFirst = [&](const tScaledRange* a, const tScaledRange* b) {
@@ -200,7 +200,7 @@ tAIIntervalSubExpert::tChoice tAIIntervalSubExpert::chooseRange(const tSpan& req
     const std::vector<const tScaledRange*> candidates = listCandidates(status);
     if (status.code < 0)
         return {};
-    const nSylRLP100::tRangeProbe probe{request.low, request.high, getUnit()};
+    const nSylRLP100::tRangeProbe probe{request.low, request.high, unitsCode()};
     const tScaledRange* best = *std::ranges::max_element(
         candidates, [&](const tScaledRange* a, const tScaledRange* b) { return probe.fitsTighter(a, b); });
     const tSpan widest = spanOf(*candidates.front());

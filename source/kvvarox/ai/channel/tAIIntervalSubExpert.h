@@ -35,7 +35,7 @@ class tAIIntervalSubExpert : public nKvExpert200::iAttributeCommittalStrategy {
     };
 
     tSpan getLimits() const;
-    i16 getUnit() const;
+    i16 unitsCode() const;
     tSpan getRequest(tStatus2& status) const;
     std::vector<const tScaledRange*> listCandidates(tStatus2& status) const;
     tChoice chooseRange(const tSpan& request, tStatus2& status) const;
