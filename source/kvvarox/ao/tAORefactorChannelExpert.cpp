@@ -13,8 +13,8 @@ namespace {
 // What was set on the first channel holds for this one too, until the user sets or resets it here.
 template <class T>
 void inheritValue(tAttribute<T>& attribute, const tAttribute<T>& first, tStatus2& status) {
-    if (first.isSet(status))
-        attribute.setValue(kStateExpertSet, first.getUserValue(), status);
+    if (first.isUserSet(status))
+        attribute.setValue(kStateUserSet, first.getUserValue(), status);
     attribute.setCoercedValue(first.getCoercedValue(), status);
 }
 

@@ -57,7 +57,8 @@ void tAORefactorDeviceExpert::identifyDevice(const IkelmObjectEZPtr& device, tSt
 
 void tAORefactorDeviceExpert::applyDefaults(tStatus2& status) {
     attributeList_.setOwner(device_.task);
-    applyAODeviceDefaults(*device_.board, attributeList_, status);
+    tDeviceExpertAttributeProvider provider(*this);
+    applyAODeviceDefaults(*device_.board, provider, status);
     if (device_.hasLargeMemory())
         attributes_.onboardBufferSize.setDefault(device_.memory, status);
     for (tDACQuery& query : queries_) {

@@ -127,7 +127,9 @@ void tAOTransferPlan::chooseMechanism(tStatus2& status) {
         configureWaitMode(status);
         return checkUnbuffered(status);
     }
-    if (!timing.isHardwareTimed())
+    // Software updates are no way out either: their engine is never started, so nothing would leave the
+    // buffer.
+    if (timing.timingType != kSampleClock)
         return raise(status, kStatusBufferWithOnDemand,
                      tConflicts()
                          .addConflict(attributes.bufferSize)

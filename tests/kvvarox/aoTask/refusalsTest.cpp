@@ -14,6 +14,15 @@ struct tRefusal {
     std::function<void(tRig&)> spoil;  // a finite task of 1000 updates on ao1 and ao0
 };
 
+// No model allows it.
+void forceOption(tRig& rig) {
+    for (const char16_t* channel : {u"ao0", u"ao1"})
+        nKvExpert200::castToAttribute<u32>(
+            rig.task->findAttribute(kAOChannelAttribute6287, channel, rig.status))
+            ->attachRange(nullptr, nullptr);
+    rig.set(kAOChannelAttribute6287, 1);
+}
+
 // clang-format off
 const tRefusal kRefusals[]{
     {"R754", -200077, {43, 36, 115, 116, 0},     [](tRig& r) { r.set(kAOMinimum, -12); }},
@@ -32,6 +41,10 @@ const tRefusal kRefusals[]{
     {"R745", -200341, {263, 84},                 [](tRig& r) { r.set(kAOOnlyOnboardMemory, 1), r.set(kAOTransferMechanism, kDMA), r.reset(kOutputBufferSize), r.set(kOutputOnboardBufferSize, 512); }},
     {"R754", -50352,  {43, 83},                  [](tRig& r) { r.set(kOutputBufferSize, 2'147'483'648u); }},
     {"R754", -200217, {43, 25, 43, 25},          [](tRig& r) { r.set(kSampleTimingType, kOnDemand); }},
+    {"R754", -200217, {43, 25, 43, 25},          [](tRig& r) { r.set(kSampleTimingType, kOnDemand), r.set(kAOSampleClockIsTimebase, 1); }},
+    {"R754", -200169, {43, 25, 43, 25},          [](tRig& r) { forceOption(r); }},
+    {"R754", -200830, {},                        [](tRig& r) { forceOption(r), r.reset(kOutputBufferSize), r.reset(kSampleTimingType), r.set(kAOSampleClockIsTimebase, 1); }},
+    {"R784", -200995, {},                        [](tRig& r) { forceOption(r), r.reset(kOutputBufferSize), r.set(kSampleMode, kHardwareTimedSinglePoint); }},
     {"R754", -200767, {43, 25, 43, 25},          [](tRig& r) { r.set(kAOTransferMechanism, kProgrammedIO); }},
     {"R754", -200768, {43, 25, 43, 25},          [](tRig& r) { r.set(kAOTransferMechanism, kDMA), r.set(kOutputBufferSize, 0); }},
     {"R784", -200769, {43, 25},                  [](tRig& r) { r.set(kAOTransferMechanism, kDMA), r.set(kSampleMode, kHardwareTimedSinglePoint); }},
@@ -69,7 +82,7 @@ TEST(OutputRefusals, EachComesWithItsItemsAndTheCorrectedTaskRuns) {
         resetAll(kAOReferenceValue, kAORangeHigh, kAOTransferMechanism, kAOTransferCondition,
                  kAOOnlyOnboardMemory, kAOGroundReference, kRegenerationMode, kOutputOnboardBufferSize,
                  kWriteWaitMode, kOutputTransferGranule, kSampleClockDivisor, kAOSampleClockIsTimebase,
-                 kPauseTriggerType);
+                 kPauseTriggerType, kAOChannelAttribute6287);
         rig.set(kAOMinimum, -10);
         rig.set(kAOMaximum, 10);
         rig.setClock(100'000, 1000, 1000);
@@ -125,6 +138,15 @@ TEST(OutputAttributes, ALaterChannelStartsWithTheFirstOnesTransfer) {
     EXPECT_EQ(rig.get(kAOTransferMechanism, u"later"), kInterrupts);
     EXPECT_EQ(rig.get(kAOOnlyOnboardMemory, u"later"), 1u);
     EXPECT_EQ(rig.get(kPhysicalChannel, u"later"), u"Dev1/ao0");
+
+    // What it has taken over is part of what it exports, or the restored channels would disagree.
+    nKvBroker100::tBufferObjectWriter exported;
+    rig.task->findAttribute(kAOTransferMechanism, u"later", rig.status)
+        ->exportUserDesiredValue(exported, rig.status);
+    nKvBroker100::tBufferObjectReader reader(exported.getBytes());
+    nKvExpert200::tAttribute<i32> restored{reader.readI32(&rig.status.code)};
+    restored.importUserDesiredValue(reader, rig.status);
+    EXPECT_EQ(restored.getUserValue(), kInterrupts);
 
     rig.task->removeChannel(u"ao1", rig.status);
     rig.task->verify(rig.status);
