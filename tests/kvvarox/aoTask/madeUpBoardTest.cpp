@@ -1,8 +1,10 @@
 // What no model has yet: several references, offsets, unipolar and fixed ranges, external sources.
+#include "kvtaskp_task/task.h"
 #include "kvvarox/ao/committalStrategies.h"
-#include "kvvarox/ao/tAORefactorChannelExpert.h"
+#include "kvvarox/ao/tAORefactorDeviceExpert.h"
 #include "support/expertRig.h"
 #include "support/loadedModule.h"
+#include "support/tWitnessedTask.h"
 
 namespace nExpertRig {
 namespace {
@@ -209,6 +211,44 @@ TEST(MadeUpOutput, TheOptionForProgrammedIORefusesTheOtherMechanisms) {
     EXPECT_EQ(output.verify(), 0);
     output.set(kAOTransferMechanism, kDMA);
     EXPECT_EQ(output.verify(), -200169);
+}
+
+TEST(MadeUpOutput, DACsThatAnswerAQueryAreNamedOnce) {
+    struct tAnsweringTask : nTest::tRecordingTask {
+        void controlPrimitive(const nKvRt100::tControlOperation& operation, nKvRt100::iControlParameterBlock*,
+                              nKvRt100::iControlParameterBlock* out, tStatus2& status) override {
+            out->writeU32(operation.controlCode == 259 ? 0 : 1, &status.code);
+            out->writeU32(4, &status.code);
+        }
+    } answering;
+    tStatus2 status;
+    const tStoredDevice stored{findBoard("PCI-R740")};
+    nKvExpert200::tTask host(u"", status);
+    nTest::tWitnessedTask task;
+    task.task = &host;
+    tAODeviceExpert expert;
+    expert.initialize(&task, stored.handle, status);
+    task.task = &answering;
+
+    const auto create = [&](const tName& name, const tName& output) {
+        const std::vector<tPhysicalChannelConfiguration> levels{{kDevice, {output}, {}, u"Dev1"}};
+        expert.createChannel(name, {levels, 0}, status);
+        return std::exchange(status, {}).code;
+    };
+    ASSERT_EQ(create(u"first", u"AO1"), 0);
+    EXPECT_EQ(create(u"none", u"ao2"), -200170);
+    ASSERT_EQ(create(u"second", u"ao0"), 0);
+
+    const auto read = [&]<class T>(nKvExpert200::tAttributeId<T> id) {
+        return castToAttribute<T>(expert.queryDeviceAttributePtr(id, status))->getValue(status);
+    };
+    EXPECT_EQ(read(kAODeviceAttribute10730), 4u);
+    EXPECT_EQ(read(kAODeviceAttribute10732), 5u);
+    EXPECT_EQ(read(kAODeviceAttribute10731), std::vector<tName>{u"second"});
+    EXPECT_EQ(read(kAODeviceAttribute10733), (std::vector<tName>{u"first", u"second"}));
+    EXPECT_EQ(status.code, 0);
+    EXPECT_TRUE(read(kAODeviceAttribute10731).empty());
+    EXPECT_EQ(status.code, -201194);
 }
 
 TEST(GroundSwitch, WhatDidNotArriveIsSentAgain) {
