@@ -87,6 +87,16 @@ u64 tBoard::takePulses(tLines lines, u32 line) {
     return signals_.takePulses(tSignals::getLine(lines, line));
 }
 
+void tBoard::setLineClock(tLines lines, u32 line, u64 period) {
+    auto changing = change();
+    signals_.setClock(tSignals::getLine(lines, line), period);
+}
+
+u64 tBoard::getLineClock(tLines lines, u32 line) {
+    auto changing = change();
+    return signals_.getClock(tSignals::getLine(lines, line));
+}
+
 void tBoard::connect(tLines from, u32 fromLine, tLines to, u32 toLine) {
     auto changing = change();
     signals_.connect(tSignals::getLine(from, fromLine), tSignals::getLine(to, toLine));

@@ -47,8 +47,12 @@ class tBoard : public nKvHostSim::tSimulatedBoard, protected iSourceUser {
     bool getLine(tLines lines, u32 line);                            // what the pin has
     u64 takePulses(tLines lines, u32 line);                          // pulses on the line since the last call
     void connect(tLines from, u32 fromLine, tLines to, u32 toLine);  // the second pin follows the first
-    virtual void clock(tClock clock, u32 ticks) = 0;                 // by hand
-    virtual std::vector<u8> takeDigitalOutput() = 0;                 // what correlated output has put out
+    // A steady clock on a line, by its period in nanoseconds (0: none). It gives no pulses; sample clocks
+    // that start on a timebase or reference from that line follow it.
+    void setLineClock(tLines lines, u32 line, u64 period);
+    u64 getLineClock(tLines lines, u32 line);
+    virtual void clock(tClock clock, u32 ticks) = 0;  // by hand
+    virtual std::vector<u8> takeDigitalOutput() = 0;  // what correlated output has put out
     // What correlated input takes in place of the port's levels; runs under the board's lock.
     virtual void setDigitalInput(std::function<u8(u8 levels)> sample) = 0;
 

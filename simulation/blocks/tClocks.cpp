@@ -19,8 +19,14 @@ bool tClocks::write(u32 key, u32 value, u64 now) {
             frequencyOutput_.follow(signals_, now);
             return true;
         }
-        case r16(0x1C4): isReferenceSelected_ = bit(value, 5) && bit(value, 6); break;
-        case r16(0x1C6): isPLLRunning_ = bit(value, 12); break;
+        case r16(0x1C4):
+            reference_ = bits(value, 0, 5);
+            isReferenceSelected_ = bit(value, 5) && bit(value, 6);
+            break;
+        case r16(0x1C6):
+            multiplier_ = bits(value, 0, 8);
+            isPLLRunning_ = bit(value, 12);
+            break;
         default: return false;
     }
     updateLock();
@@ -36,7 +42,20 @@ void tClocks::updateLock() {
     isLocked_.follow(isReferenceSelected_ && isPLLRunning_ && isReferencePresent_);
 }
 
+u64 tClocks::findTick() const {
+    constexpr u64 kPLLTicksPerTick = 4;  // it multiplies its reference up to 80 MHz
+    if (isTimebaseFromLine_) {
+        const u64 period = signals_.getClockOfSource(kTrigger7Source);
+        return !isReferencePresent_ ? 0 : period != 0 ? period : kTick;
+    }
+    if (!isReferenceSelected_ || !isPLLRunning_ || multiplier_ == 0)
+        return kTick;
+    const u64 period = signals_.getClockOfSource(reference_);
+    return period != 0 ? period * kPLLTicksPerTick / multiplier_ : kTick;
+}
+
 void tClocks::follow(u64 now) {
+    signals_.setTick(findTick());
     frequencyOutput_.follow(signals_, now);
     clock_.follow(signals_, now);
 }

@@ -11,15 +11,6 @@ namespace nSimulation {
 
 constexpr u32 kOlderCounterMask = 0xFFFFFF;
 
-// Nanoseconds between the ticks of an internal clock; 0: the source ticks by events.
-constexpr u64 getTickTime(u32 source) {
-    switch (source) {
-        case k20MHz: return kTick;
-        case k100kHz: return 10'000;
-        default: return 0;
-    }
-}
-
 // `from` and `count` intervals more; never when no clock gets there.
 constexpr u64 addIntervals(u64 from, u64 count, u64 interval) {
     u64 duration = 0, time = 0;
@@ -31,10 +22,12 @@ constexpr u64 addIntervals(u64 from, u64 count, u64 interval) {
 // Counts ticks of a clock down: by time where its rate is known, by events where it is a line.
 class tIntervalCounter {
   public:
-    // Due after `ticks` ticks from now.
+    explicit tIntervalCounter(const tSignals& signals) : signals_(signals) {}
+
+    // Due after `ticks` ticks from now. The timebase counts as it is now, until the next start.
     void start(u32 source, u64 ticks, u64 now) {
         source_ = source;
-        tickTime_ = getTickTime(source);
+        tickTime_ = signals_.getTickTime(source);
         isRunning_ = true;
         count(ticks, now);
     }
@@ -69,6 +62,7 @@ class tIntervalCounter {
         due_ = tickTime_ == 0 || isPaused_ ? tPlatformClock::kNever : now + rest_;
     }
 
+    const tSignals& signals_;
     u64 due_ = tPlatformClock::kNever;
     u64 rest_ = 0;  // ticks while counting events, nanoseconds while paused
     u64 tickTime_ = 0;

@@ -28,6 +28,10 @@ bool tRouting::write(u32 key, u32 value) {
     return true;
 }
 
+void tRouting::offerTimebase(bool on) {
+    signals_.carry(tSignals::getLine(tLines::kTrigger, 7), on ? kMasterTimebase : kNoSignal);
+}
+
 void tRouting::setFilters(tLines lines, u32 count, u32 value) {
     for (u32 line = 0; line < count; ++line)
         signals_.setFilter(tSignals::getLine(lines, line), bits(value, 2 * line, 2));
@@ -47,7 +51,7 @@ void tRouting::routePFI() {
 }
 
 void tRouting::routeTriggers() {
-    for (u32 line = 0; line < 8; ++line) {
+    for (u32 line = 0; line < (model_.isOlder() ? 7u : 8u); ++line) {
         const u32 signal = bits(triggerSignals_[line / 4], 4 * (line % 4), 4);
         signals_.carry(tSignals::getLine(tLines::kTrigger, line),
                        bit(triggerOutputs_, line) ? signal : u32{kNoSignal});

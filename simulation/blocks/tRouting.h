@@ -13,6 +13,7 @@ class tRouting {
     tRouting(const tModelRecord& model, tSignals& signals) : model_(model), signals_(signals) {}
 
     bool write(u32 key, u32 value);
+    void offerTimebase(bool on);  // older boards: on trigger line 7
 
   private:
     void setFilters(tLines lines, u32 count, u32 value);

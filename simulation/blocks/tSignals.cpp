@@ -10,7 +10,8 @@ namespace {
 constexpr u32 kFirstPFI = 0, kFirstTrigger = 16, kFirstPort = 24;
 constexpr u64 kFilterTimes[] = {0, 125, 6'425, 2'560'000};  // nanoseconds
 // Signals that come with time: all but the levels.
-constexpr u32 kPulsing = 0xFFFF & ~(u32{1} << kComparison | u32{1} << kChassisLink);
+constexpr u32 kPulsing =
+    0xFFFF & ~(u32{1} << kComparison | u32{1} << kChassisLink | u32{1} << kMasterTimebase);
 constexpr u32 kRounds = 16;  // a signal that drives its own source ends here
 
 // Source codes of PFI0 to PFI15 and trigger lines 0 to 7.
@@ -70,6 +71,25 @@ void tSignals::connect(u32 from, u32 to) {
     wired_ |= u32{1} << to;
     updateFollowed();
     hasNewLevels_ = true;
+}
+
+u64 tSignals::getClock(u32 line) const {
+    switch (signalOf_[line]) {
+        case kNoSignal: return clockPeriods_[line];
+        case kSharedPFI: return signalOf_[sharedPFI_] == kNoSignal ? clockPeriods_[sharedPFI_] : 0;
+        case k10MHzClock: return 2 * kTick;
+        case kMasterTimebase: return kTick;
+        default: return 0;
+    }
+}
+
+u64 tSignals::getClockOfSource(u32 source) const {
+    return kLineOfCode[source] < kLines ? getClock(kLineOfCode[source]) : 0;
+}
+
+u64 tSignals::getTickTime(u32 source) const {
+    constexpr u64 kSlowDivisor = 200;
+    return source == k20MHz ? tick_ : source == k100kHz ? kSlowDivisor * tick_ : 0;
 }
 
 void tSignals::carry(u32 line, u32 signal) {

@@ -3,6 +3,7 @@
 #include <array>
 
 #include "kvhostp/tPlatformClock.h"
+#include "simulation/tModelRecord.h"
 
 namespace nSimulation {
 
@@ -24,6 +25,7 @@ enum tSignal : u32 {
     kChassisLink = 11,
     kInputClock = 12,
     kOutputClock = 13,
+    kMasterTimebase = 14,  // older boards, on trigger line 7 alone
     kSharedPFI = 15,
     kStaticLevel = 16,  // each line its own
     kRoutableSignals = 17,
@@ -38,6 +40,7 @@ enum tSource : u32 {
     kPFI1Source = 2,
     kSoftwarePulse = 18,
     k100kHz = 19,
+    kTrigger7Source = 27,
     k20MHz = 28,
     kComparisonEvent = 30,
     kConstantLow = 31,
@@ -82,6 +85,14 @@ class tSignals {
     u32 getPins(tLines lines) const;
     u64 takePulses(u32 line);
     void connect(u32 from, u32 to);
+
+    // Steady clocks, too fast to come as pulses: by their period in nanoseconds, 0 for none.
+    void setClock(u32 line, u64 period) { clockPeriods_[line] = period; }
+    u64 getClock(u32 line) const;
+    u64 getClockOfSource(u32 source) const;
+    // The timebase of the sample clocks. With a tick of 0 it stands still.
+    void setTick(u64 nanoseconds) { tick_ = nanoseconds; }
+    u64 getTickTime(u32 source) const;  // 0: the source ticks by events
 
     // Routing.
     void carry(u32 line, u32 signal);
@@ -129,6 +140,8 @@ class tSignals {
     std::array<u32, kRoutableSignals> linesOf_{};  // masks
     std::array<u32, kLines> wires_{};              // from a line to a mask of lines
     std::array<u64, kLines> pulseCounts_{};
+    std::array<u64, kLines> clockPeriods_{};  // that the test puts on the pins
+    u64 tick_ = kTick;
     u32 outputs_ = 0;                      // lines that carry a signal
     u32 wired_ = 0;                        // lines at whose end a wire leads
     u32 watched_ = 1 << kSoftwareStrobe;   // signals

@@ -226,7 +226,10 @@ bool tQRTBoard::writeChip(u32 address, u32 value) {
         case 0x34: port_.setLevels(value); return true;
         case 0x35: port_.setOutputs(value); return true;
         case 0x37: chassisLink_.control(value); return true;
-        case 0x3A: value &= 0x7F00; break;
+        case 0x3A:
+            clocks_.takeTimebaseFromLine(bit(value, 0));
+            routing_.offerTimebase(bit(value, 1));
+            break;
         case 0x3C:
             if (convertOutput_.isBack(value, 3) && bits(chip_[kAIMode1], 11, 5) == kConstantLow)
                 timing_.getAI().convertAtOnce(now_);

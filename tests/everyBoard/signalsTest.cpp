@@ -1,5 +1,9 @@
 // The clocks and triggers of outputs and lines, and the signals that leave the board, at its pins.
 #include "everyBoard/tModelRig.h"
+#include "kvhostp/iBus.h"
+#include "kvhostp/iDeviceTree.h"
+#include "kvhostp/volatileAccess.h"
+#include "support/tRoutesAlone.h"
 
 namespace nTest {
 namespace {
@@ -228,41 +232,155 @@ TEST_P(WithClockedLines, OnlyANewerBoardExportsTheirClock) {
     }
 }
 
-// The simulated timebase is the same whatever it is taken from: this shows that tasks get and share the
-// routes.
 TEST_P(EveryModel, RunsOnTheTimebaseOfAnotherBoardAndOffersItsOwn) {
     const tPin line = triggerLine(7);
-    for (const bool isOffered : {false, true}) {
-        const auto chooseTimebase = [&] {
-            if (isOffered && model.isNewer)
-                set(kReferenceClockSource, u"OnboardClock");
-            if (isOffered)
-                set(model.isNewer ? kReferenceClockDestinations : kMasterTimebaseDestinations,
-                    tNames{widen(line.name)});
-            else
-                set(model.isNewer ? kReferenceClockSource : kMasterTimebaseSource, widen(line.name));
-            if (!isOffered)
-                model.isNewer ? set(kReferenceClockRate, 10e6) : set(kMasterTimebaseRate, 20e6);
-        };
-        useInputs(1, 100'000);
+    const u64 period = model.isNewer ? 100 : 50;  // of the reference clock, of the master timebase
+    tPin witness;                                 // has the sample clock of the input
+    // Input and output share the routes. With a clock that is slower than they were told, so are they.
+    const auto expectSlowerBy = [&](u32 factor, const auto& chooseTimebase) {
+        const u64 interval = factor * 10 * kMicrosecond;
+        useInputs(1, 100'000, 10 * kCount);
         chooseTimebase();
+        set(kSampleClockDestinations, tNames{widen(witness.name)});
         task->start(status);
+        ASSERT_EQ(status.code, 0) << describe();
         const auto input = std::move(task);
-        if (model.isNewer) {
-            takePulses(line);
-            time.advance(10 * kMicrosecond);
-            EXPECT_EQ(takePulses(line), isOffered ? 100u : 0u);
-        }
+        time.advance(interval);
+        takePulses(witness);
+        time.advance(kCount * interval);
+        EXPECT_EQ(takePulses(witness), kCount);
         if (model.outputs != 0) {
             useOutput(100'000);
             chooseTimebase();
             startOutput();
             const std::vector<u64> times = finishOutput(*task);
-            EXPECT_EQ(times.back() - times.front(), (kCount - 1) * 10 * kMicrosecond);
+            EXPECT_EQ(times.back() - times.front(), (kCount - 1) * interval);
             task.reset();
         }
-        ASSERT_EQ(read(*input).size(), kCount) << isOffered << describe();
+        EXPECT_EQ(read(*input).size(), kCount) << describe();
+    };
+    const auto takeFrom = [&](const tPin& pin, u64 told) {
+        return [this, pin, told] {
+            set(model.isNewer ? kReferenceClockSource : kMasterTimebaseSource, widen(pin.name));
+            set(model.isNewer ? kReferenceClockRate : kMasterTimebaseRate, static_cast<f64>(kSecond / told));
+        };
+    };
+
+    // Without the clock a PLL does not lock; an older board cannot tell, and waits.
+    board.setReferenceClock(false);
+    useInputs(1, 100'000);
+    takeFrom(line, period)();
+    task->start(status);
+    EXPECT_EQ(takeCode(), model.isNewer ? -200245 : 0);
+    if (!model.isNewer) {
+        EXPECT_FALSE(isDoneWithin(10));
     }
+    task.reset();
+    board.setReferenceClock(true);
+
+    for (const tPin& pin : model.isNewer ? listInputPins() : std::vector{line}) {
+        SCOPED_TRACE(pin.name);
+        witness = triggerLine(pin.number == 0 ? 1 : 0);
+        board.setLineClock(pin.lines, pin.number, 2 * period);
+        expectSlowerBy(2, takeFrom(pin, period));
+        board.setLineClock(pin.lines, pin.number, 0);
+    }
+    for (const u64 told : {50, 100}) {
+        SCOPED_TRACE(told);
+        board.setLineClock(line.lines, line.number, told);
+        expectSlowerBy(1, takeFrom(line, told));
+    }
+    board.setLineClock(line.lines, line.number, 2 * period);
+    expectSlowerBy(1, [] {});  // on its own timebase again
+    board.setLineClock(line.lines, line.number, 0);
+
+    useInputs(1, 100'000);
+    if (model.isNewer)
+        set(kReferenceClockSource, u"OnboardClock");
+    set(model.isNewer ? kReferenceClockDestinations : kMasterTimebaseDestinations, tNames{widen(line.name)});
+    task->start(status);
+    EXPECT_EQ(board.getLineClock(line.lines, line.number), period);
+    takePulses(line);
+    time.advance(10 * kMicrosecond);
+    EXPECT_EQ(takePulses(line), model.isNewer ? 100u : 0u);  // 20 MHz comes as no pulses
+    EXPECT_EQ(read(*task).size(), kCount) << describe();
+    task.reset();
+    EXPECT_EQ(board.getLineClock(line.lines, line.number), 0u);
+}
+
+// No attribute exports these two: a client routes them beside its task.
+TEST_P(EveryModel, ConvertClockAndComparisonLeaveOnAllTheirPins) {
+    const auto routeTo = [](const std::string& signal, const std::vector<tPin>& pins) {
+        std::vector<tRoute> routes;
+        for (const tPin& pin : pins)
+            routes.push_back({signal, pin.name});
+        return routes;
+    };
+    {
+        const std::vector<tPin> pins = listOutputPins(4);
+        tRoutesAlone routes(device.getGUID(), routeTo("ai/ConvertClock", pins));
+        ASSERT_EQ(routes.commit(), 0);
+        useInputs(model.inputs, 100'000);
+        task->start(status);
+        for (const tPin& pin : pins)
+            takePulses(pin);
+        ASSERT_EQ(read(*task, kCount, model.inputs).size(), kCount * model.inputs) << describe();
+        for (const tPin& pin : pins)
+            EXPECT_EQ(takePulses(pin), kCount + model.lag) << pin.name;
+    }
+    if (!model.hasComparator)
+        return;
+
+    const std::vector<tPin> pins = listOutputPins(9);
+    tRoutesAlone routes(device.getGUID(), routeTo("AnalogComparisonEvent", pins));
+    ASSERT_EQ(routes.commit(), 0);
+    useInputs(1, 100'000);
+    set(kStartTriggerType, kAnalogWindow);
+    set(kStartTriggerWindowSource, u"ai0");
+    set(kStartTriggerWindowBottom, 1.0);
+    set(kStartTriggerWindowTop, 3.0);
+    task->start(status);
+    for (const f64 volts : {0, 2, 4, 2, 0}) {
+        board.setInput(0, volts);
+        time.advance(10 * kMicrosecond);
+        for (const tPin& pin : pins)
+            EXPECT_EQ(board.getLine(pin.lines, pin.number), volts == 2)
+                << pin.name << " at " << volts << " V";
+    }
+    EXPECT_EQ(read(*task).size(), kCount) << describe();
+}
+
+// The exported sample clock is the sample pulse. Tasks offer one form of it: a pulse at the start of a scan.
+TEST_P(EveryModel, TheSamplePulseMarksTheStartOfAScan) {
+    const tPin pin = pfi(7);
+    useInputs(1, 100'000);
+    set(kSampleSignalExportAction, kExportScanInProgress);
+    EXPECT_EQ(takeCode(), -200077);
+    set(kSampleSignalExportAction, kExportSampleStart);
+    set(kSampleClockDestinations, tNames{widen(pin.name)});
+    set(kSampleClockSource, u"PFI1");
+    task->start(status);
+    board.setLine(tLines::kPFI, 1, true);
+    EXPECT_EQ(takePulses(pin), 1u);  // though the conversion has only begun
+    EXPECT_FALSE(board.getLine(pin.lines, pin.number));
+    EXPECT_EQ(tRoutesAlone(device.getGUID(), {{"ai/ScanInProgress", "ai/SamplePulse"}}).commit(), -50103);
+    task.reset();
+
+    // The other form is left to routes without a task, and so to a scan by hand.
+    tRoutesAlone routes(device.getGUID(),
+                        {{"ai/ScanInProgress", "ai/SamplePulse"}, {"ai/SampleClock", pin.name}});
+    ASSERT_EQ(routes.commit(), 0);
+    time.advance(10 * kMicrosecond);
+    iDevice& node = *iDeviceTree::getDeviceTree()->findNode(device.getID(), nullptr);
+    iBus* const bus = node.getBus(nullptr);
+    const u32 window = bus->mapWindow(0, 0, 0, 0, nullptr);
+    constexpr u16 kOneScan = 4;
+    volatileWrite16(bus->getWindowAddress(window, nullptr) + (model.isNewer ? 0x108 : 0x08), kOneScan);
+    bus->unmapWindow(window, nullptr);
+    node.releaseBus(bus, nullptr);
+    EXPECT_TRUE(board.getLine(pin.lines, pin.number));
+    time.advance(10 * kMicrosecond);
+    EXPECT_FALSE(board.getLine(pin.lines, pin.number));
 }
 
 }  // namespace

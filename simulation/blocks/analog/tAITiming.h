@@ -91,7 +91,7 @@ class tAITiming {
     bool isHighDuringScan_ = false;
 
     // Counters.
-    tIntervalCounter clock_;
+    tIntervalCounter clock_{signals_};
     bool isSILoaded_ = false;
     bool isSCLoaded_ = false;
     u32 divisor_ = 0;

@@ -78,7 +78,7 @@ class tAOTiming {
     bool isFetchStrobed_ = false, takesSamples_ = false;
 
     // Counters.
-    tIntervalCounter clock_;
+    tIntervalCounter clock_{signals_};
     u32 uc_ = 0, bc_ = 0;
     u32 tally_ = 0;  // older boards: counts the updates down from 0
     std::optional<u32> capturedUC_, capturedBC_;

@@ -64,6 +64,8 @@ class tCorrelatedIO {
 
   protected:
     struct tDirection {
+        explicit tDirection(const tSignals& signals) : clock(signals) {}
+
         tSelection source;
         bool isRequestBitSet = false;
         bool isRunning = false;
@@ -87,7 +89,7 @@ class tCorrelatedIO {
     tSignals& signals_;
     tPort& port_;
     tInterruptGroup events_;
-    tDirection input_, output_;
+    tDirection input_{signals_}, output_{signals_};
     tSampleFIFO<u8> inputFIFO_, outputFIFO_;
     std::optional<u32> inputChannel_, outputChannel_;
     std::function<u8(u8 levels)> makeSample_;

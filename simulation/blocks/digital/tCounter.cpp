@@ -43,8 +43,8 @@ void tCounter::setSources(u32 value, u64 now) {
     settle(now);
     source_ = {.source = bits(value, 2, 5), .isInverted = bit(value, 15)};
     gate_ = {.source = bits(value, 7, 5), .isInverted = bit(value, 13)};
-    tickTime_ =
-        source_.source == kOwnSource ? ownTickTime_ : static_cast<u32>(2 * getTickTime(source_.source));
+    tickTime_ = source_.source == kOwnSource ? ownTickTime_
+                                             : static_cast<u32>(2 * signals_.getTickTime(source_.source));
     schedule(now);
 }
 

@@ -7,13 +7,13 @@
 #include "support/tAOTask.h"
 #include "support/tDriverRig.h"
 #include "support/tRecordingTask.h"
+#include "support/tRoutesAlone.h"
 #include "tTimedTask.h"
 
 namespace nTest {
 namespace {
 
 using nKvRoute210::tPoolOfRoutingPools;
-using nKvRoute210::tRoute;
 
 struct tLine {
     tLines lines;
@@ -33,33 +33,6 @@ std::vector<tLine> listLines(bool isR754, u32 firstPFI, u32 lastPFI) {
         add(tLines::kTrigger, number, isR754 ? "PXI_Trig" : "XSYN");
     return lines;
 }
-
-// Another task, which is nothing but routes.
-class tRoutesAlone {
-  public:
-    tRoutesAlone(const nKvBroker100::tGUID& device, const std::vector<tRoute>& routes) {
-        tStatus2 status;
-        runtime_ = nKvRt110::tRuntimeFactory::createRuntime("", status);
-        nKvRoute210::tRouteSettings block;
-        block.device = device;
-        block.routes = routes;
-        block.setRuntimePrimitiveID(1, status);
-        const auto list = nKvRt100::tRuntimeSpecificationChangeListFactory::createChangeList(status);
-        list->addPrimitive(block, "nKvRoute210::tRouteSupervisor", {}, status);
-        runtime_->applyChangeList(*list, status);
-        EXPECT_EQ(status.code, 0);
-    }
-    i32 commit() {
-        tStatus2 status;
-        runtime_->reserve(status);
-        runtime_->link(status);
-        runtime_->control({1, nKvRt100::kControlCommit}, nullptr, nullptr, status);
-        return status.code;
-    }
-
-  private:
-    std::unique_ptr<nKvRt110::iRuntime> runtime_;
-};
 
 TEST_P(OnBothBoards, EveryInputLineStartsTheRecordAtItsEdge) {
     task->set(kStartTriggerType, kDigitalEdge).set(kSamplesPerChannel, 10);
