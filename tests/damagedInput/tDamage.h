@@ -8,7 +8,7 @@
 #include <span>
 #include <vector>
 
-#include "acquisition/tRandom.h"
+#include "support/tRandom.h"
 
 namespace nTest {
 

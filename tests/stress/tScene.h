@@ -5,8 +5,8 @@
 #include "acquisition/tSimulatedDevice.h"
 #include "kvtaskp/attributeNames.h"
 #include "stress/tJournal.h"
-#include "stress/tRandom.h"
 #include "stress/tSurroundings.h"
+#include "support/tRandom.h"
 #include "support/times.h"
 
 namespace nStress {
