@@ -198,7 +198,10 @@ tName tMasterTimebaseSubExpert::chooseMasterTimebase(tStatus2& status) {
     return nTerminal::kMasterTimebase;
 }
 
+// The named timebases are made from the master timebase, so one of another rate belies their names.
 tName tMasterTimebaseSubExpert::chooseNamedTimebase(u32 divisor, tStatus2& status) {
+    if (isMasterRateKnown_ && !approximatelyEqual(masterRate_.getCoercedValue(), record_->rate))
+        reportAgainstSource(kStatusMasterRateMismatch, masterRate_, status);
     if (divisor_.isSet(status) && divisor_.getUserValue() != divisor)
         reportAgainstSource(kStatusTimebaseDivisorMismatch, divisor_, status);
     divisor_.setCoercedValue(divisor, status);

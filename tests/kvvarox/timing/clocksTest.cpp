@@ -120,6 +120,9 @@ TEST(Clocks, TheOlderBoardsDivideTheirMasterTimebase) {
               "-200132 43=5269 25=20000000 43=4867 25=1000000 43=4869 25=-");
     EXPECT_EQ(task.set(kMasterTimebaseRate, 1e6).verify(), "0");
     EXPECT_EQ(task.get(kSampleClockDivisor), 1000u);
+    EXPECT_EQ(task.set(kSampleClockTimebaseSource, u"20MHzTimebase").verify(),
+              "-200307 43=4872 25=20MHzTimebase 43=5269 25=1000000");
+    task.reset(kSampleClockTimebaseSource);
     EXPECT_EQ(task.reset(kMasterTimebaseSource).verify(),
               "-200307 43=4931 25=/Dev1/20MHzTimebase 43=5269 25=1000000");
 }
