@@ -22,6 +22,7 @@ TEST(tTarselRoutableTest, WritesAllOfItsSettingsOrNone) {
     tTestBoard test;
     tTarsel& map = test.getMap();
     tTarselRoutable routable(map);
+    routable.enableOutputRoutes(test.status);
 
     EXPECT_EQ(kPFIOutput, 0x18000057u);
     EXPECT_EQ(kPortDirectionOfLine31, 0x04000043u);
@@ -38,10 +39,31 @@ TEST(tTarselRoutableTest, WritesAllOfItsSettingsOrNone) {
     test.status.clear();
 }
 
+TEST(tTarselRoutableTest, LeavesThePinsAloneAtItsStartButForATasksRoute) {
+    tTestBoard test;
+    tTarsel& map = test.getMap();
+    tTarselRoutable routable(map);
+    const auto read = [&](u32 id) { return map.readFieldById(id, nullptr); };
+
+    for (const u32 id : {kPFIOutput, kPortDirectionOfLine31, 0x8000002Cu, 0x0800005Bu, 0x56u}) {
+        routable.setRoutingAttribute(id, 1, test.status);
+        routable.setRoutingAttributes({{id, 1}, {kTriggerLine, 5}}, test.status);
+        EXPECT_EQ(read(id), 0u) << std::hex << id;
+    }
+    EXPECT_EQ(read(kTriggerLine), 5u);
+    std::thread([&] { routable.setRoutingAttribute(kPFIOutput, 9, test.status); }).join();
+    EXPECT_EQ(read(kPFIOutput), 9u);
+
+    routable.enableOutputRoutes(test.status);
+    EXPECT_EQ(read(kPortDirectionOfLine31), 0u);  // dropped, not deferred
+    EXPECT_EQ(test.status.code, 0);
+}
+
 TEST(tTarselRoutableTest, On37PinBoardsFourLinesStayOutputs) {
     tTestBoard test;
     tTarsel& map = test.getMap();
     tTarselRoutableWrapperFor37PinSylvar routable(test.getBoardMap(), map);
+    routable.enableOutputRoutes(test.status);
     constexpr u32 kPFI6Direction = 0x3800002C, kPFI5Direction = 0x3000002C;
 
     routable.setRoutingAttributes({{kPFI6Direction, 1}, {kPFI5Direction, 1}}, test.status);

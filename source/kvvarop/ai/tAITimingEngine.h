@@ -81,7 +81,7 @@ class tAITimingEngine : public tBaseAITimingControllerPrimitive {
     void hold(nKvDiag100::tStatus2& status);
     void releaseScans(nKvDiag100::tStatus2& status);
     void releaseRecord(u32 referenceCode, nKvDiag100::tStatus2& status);
-    void programHardware(nKvDiag100::tStatus2& status);
+    void hardwareCommit(nKvDiag100::tStatus2& status);
     void loadCounters(nKvDiag100::tStatus2& status);
 
     bool isContinuous() const { return !settings_.isFinite(); }
@@ -233,7 +233,7 @@ void tAITimingEngine<Chip>::commit(nKvDiag100::tStatus2& status) {
     setScans(status);
     setRecord(status);
     setCounts(status);
-    programHardware(status);
+    hardwareCommit(status);
     chip_.getMap().synchronize(&status);
     attachSources(status);
     isHardwareProgrammed_ = true;
@@ -242,7 +242,7 @@ void tAITimingEngine<Chip>::commit(nKvDiag100::tStatus2& status) {
 }
 
 template <class Chip>
-void tAITimingEngine<Chip>::programHardware(nKvDiag100::tStatus2& status) {
+void tAITimingEngine<Chip>::hardwareCommit(nKvDiag100::tStatus2& status) {
     auto& map = chip_.getMap();
     chip_.configure(status, [&] {
         for (auto id : Chip::kConfiguration)
@@ -272,7 +272,7 @@ void tAITimingEngine<Chip>::loadCounters(nKvDiag100::tStatus2& status) {
 template <class Chip>
 void tAITimingEngine<Chip>::reprogramIfNeeded(nKvDiag100::tStatus2& status) {
     if (status.code >= 0 && !isHardwareProgrammed_)
-        programHardware(status);
+        hardwareCommit(status);
 }
 
 template <class Chip>

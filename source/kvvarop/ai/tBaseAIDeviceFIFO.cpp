@@ -74,6 +74,7 @@ void tBaseAIDeviceFIFO::setWaitThreshold(u32 threshold, tStatus2& status, bool f
     waitThreshold_ = threshold;
     // A full FIFO is emptied: a rest would make it full again in the middle of a scan, which then overflows.
     isReadyAtHalf_ = threshold != 0 && getDataInterruptCondition(status) == kHalfFull;
+    stageRequest(status);
     if (flushesNow)
         flushLevels(status);
 }

@@ -64,7 +64,7 @@ class tBaseAIDeviceFIFO {
     virtual bool isEmpty(nKvDiag100::tStatus2& status, bool countsSingleSample = false) = 0;
     virtual bool isFull(nKvDiag100::tStatus2& status) = 0;
     virtual bool isHalfFull(nKvDiag100::tStatus2& status) = 0;
-    virtual bool hasOverflowed(nKvDiag100::tStatus2& status) = 0;
+    virtual bool isStatusBitSet(nKvDiag100::tStatus2& status) = 0;  // the latch of an overflow
     virtual void clear(nKvDiag100::tStatus2& status) = 0;
 
     // At the end of a record. Lets DMA take the last words, which do not fill the FIFO to the level at which
@@ -108,6 +108,7 @@ class tBaseAIDeviceFIFO {
 
     virtual bool overwrites() const { return false; }                            // instead of overflowing
     virtual void program(nKvDiag100::tStatus2& status) { flushLevels(status); }  // at commit
+    virtual void stageRequest(nKvDiag100::tStatus2&) {}  // the wait threshold has changed
     virtual void setRunning(bool, nKvDiag100::tStatus2&) {}
     bool waitsForLevel() const { return waitThreshold_ != 0; }
 

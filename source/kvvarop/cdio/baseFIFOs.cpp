@@ -21,8 +21,8 @@ void tCDIOFIFOObservable::commit(tStatus2& status) {
     for (tCDIOInterrupt* interrupt : {&request, &bufferError, &overrun})
         interrupt->attach(status);
     applyTransferCondition(status);
-    applyResidentMode(status);
-    writeModeOption(settings.modeOption, status);
+    applyFIFOResidentMode(status);
+    applyModeOption(settings.modeOption, status);
     undoOnError(status, [this](tStatus2& own) { uncommit(own); });
 }
 

@@ -63,8 +63,8 @@ class tCDIOFIFOObservable {
 
     virtual bool requestsHalf() const = 0;
     virtual void writeRequestsHalf(bool on, nKvDiag100::tStatus2& status) = 0;
-    virtual void applyResidentMode(nKvDiag100::tStatus2&) {}
-    virtual void writeModeOption(u32 option, nKvDiag100::tStatus2& status) = 0;
+    virtual void applyFIFOResidentMode(nKvDiag100::tStatus2&) {}
+    virtual void applyModeOption(u32 option, nKvDiag100::tStatus2& status) = 0;
 
   private:
     const nSylRLP100::tCDIORecord& record_;

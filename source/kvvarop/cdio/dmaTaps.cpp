@@ -79,7 +79,7 @@ tBaseCDIDMATap::tBaseCDIDMATap(tBaseCDIFIFO& fifo, const tDeviceInfo& info, tSta
     : tCDIODMATap(fifo, kCDIDMAReports, info, status) {}
 
 // The stream ends by itself.
-void tBaseCDIDMATap::allDataMoved(tStatus2&) {
+void tBaseCDIDMATap::finishFiniteTransfer(tStatus2&) {
     halt({});
 }
 
@@ -157,7 +157,7 @@ void tBaseCDODMATap::start(tStatus2& status) {
     tCDIODMATap::start(status);
 }
 
-void tBaseCDODMATap::allDataMoved(tStatus2& status) {
+void tBaseCDODMATap::finishFiniteTransfer(tStatus2& status) {
     nKvChip100::runAtomically(fifo_.getBus(), status, [&] {
         if (isHalted())
             return;

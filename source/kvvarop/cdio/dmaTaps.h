@@ -13,7 +13,7 @@ class iCDIODMAEndpoint {
     class iCompletionObserver {
       public:
         virtual ~iCompletionObserver() = default;
-        virtual void allDataMoved(nKvDiag100::tStatus2& status) = 0;  // on a thread of the DMA layer
+        virtual void finishFiniteTransfer(nKvDiag100::tStatus2& status) = 0;  // on a thread of the DMA layer
     };
 
     virtual ~iCDIODMAEndpoint() = default;
@@ -68,7 +68,7 @@ class tBaseCDIDMATap final : public tCDIODMATap<tCDIOTap>, private nKvBufR100::i
     void stop(nKvDiag100::tStatus2& status) override;
 
   private:
-    void allDataMoved(nKvDiag100::tStatus2& status) override;
+    void finishFiniteTransfer(nKvDiag100::tStatus2& status) override;
     void onHalt(nKvDiag100::tStatus2& result) override;
     u32 lookForLoss(nKvDiag100::tStatus2& loss) override;
     nKvDiag100::tStatus2 readLoss();
@@ -90,7 +90,7 @@ class tBaseCDODMATap final : public tCDIODMATap<tCDOTap> {
     void start(nKvDiag100::tStatus2& status) override;
 
   private:
-    void allDataMoved(nKvDiag100::tStatus2& status) override;
+    void finishFiniteTransfer(nKvDiag100::tStatus2& status) override;
     void onStart() override { lookAtSupply(); }
     bool areAllSamplesIn() override;
     void lookAtSupply();

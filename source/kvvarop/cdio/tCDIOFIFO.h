@@ -94,7 +94,7 @@ class tCDIOFIFO : public Base {
   private:
     bool requestsHalf() const final { return map_.getField(kBits.requestsHalf, nullptr) != 0; }
     void writeRequestsHalf(bool on, tStatus2& status) final { storeLocked(kBits.requestsHalf, on, status); }
-    void writeModeOption(u32 option, tStatus2& status) final {
+    void applyModeOption(u32 option, tStatus2& status) final {
         storeLocked(kBits.modeOption, option, status);
     }
 };
@@ -177,7 +177,7 @@ class tCDOFIFO final : public tCDIOFIFO<tBaseCDOFIFO, Chip, kBits> {
         else
             volatileWrite32(data, sample);
     }
-    void applyResidentMode(tStatus2& status) override {
+    void applyFIFOResidentMode(tStatus2& status) override {
         this->storeLocked(kBits.isResident, this->isResident, status);
     }
 };

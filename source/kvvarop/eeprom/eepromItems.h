@@ -67,6 +67,10 @@ struct tEEPROMPlace {
 
     bool operator==(const tEEPROMPlace&) const = default;
     bool liesWithin(std::size_t chipSize) const { return u64{address} + size <= chipSize; }
+    bool overlaps(const tEEPROMPlace& other) const {
+        return size != 0 && other.size != 0 && address < u64{other.address} + other.size &&
+               other.address < u64{address} + size;
+    }
 };
 
 }  // namespace nSylP100

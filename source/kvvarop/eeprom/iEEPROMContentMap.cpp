@@ -20,9 +20,27 @@ tEEPROMHeader::tEEPROMHeader(std::span<const u8, kSize> stored) {
             address += sizeof(u16);
         }
     }
-    constexpr u32 kShortestHeader = 32;  // that of the older boards
+}
+
+void tEEPROMHeader::dropFalsePlaces(i64 areaBytes, std::initializer_list<tEEPROMPlace> taken) {
+    constexpr tEEPROMPlace kNowhere{0xFFFF, 0};
+    // An area gets its items, and a copy that is never longer than the shorter one.
+    const u32 used = std::max(static_cast<u32>(areaBytes), std::min(externalArea.size, selfArea.size));
+    const struct {
+        tEEPROMPlace& place;
+        tEEPROMPlace written;
+    } claims[] = {{externalArea, {externalArea.address, std::min(used, externalArea.size)}},
+                  {selfArea, {selfArea.address, std::min(used, selfArea.size)}},
+                  {passwords, {passwords.address, passwords.size != 0 ? 2 * kStringItemSize : 0}},
+                  {userInformation, userInformation}};
+    for (const auto& claim : claims) {
+        const auto isHit = [&](const tEEPROMPlace& other) { return claim.written.overlaps(other); };
+        const auto isRival = [&](const auto& other) { return &other != &claim && isHit(other.written); };
+        if (std::ranges::any_of(taken, isHit) || std::ranges::any_of(claims, isRival))
+            claim.place = kNowhere;
+    }
     for (tEEPROMPlace* const area : {&externalArea, &selfArea})
-        if (area->address < kShortestHeader)
+        if (area->size < areaBytes)
             area->size = 0;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <initializer_list>
 #include <span>
 
 #include "kvdiagp/statusHelpers.h"
@@ -8,7 +9,7 @@
 namespace nSylP100 {
 
 // The first bytes of an EEPROM that describes its own layout. A place is two words, most significant byte
-// first. An area that claims to begin in the header is empty: nobody may write there.
+// first.
 struct tEEPROMHeader {
     static constexpr u32 kSize = 64;
 
@@ -19,6 +20,11 @@ struct tEEPROMHeader {
         return area == kSelfCalibrationArea ? selfArea : externalArea;
     }
     tEEPROMPlace getStringItem(u32 item, nKvDiag100::tStatus2& status) const;
+
+    // No checksum guards the header, so its places are held against each other and against what is `taken`.
+    // An area or a text that would lie on something else becomes empty and lies outside the chip; of two,
+    // both do. An area without room for `areaBytes` is empty.
+    void dropFalsePlaces(i64 areaBytes, std::initializer_list<tEEPROMPlace> taken);
 
     u32 layoutFormat = 0;
     tEEPROMPlace passwords, externalArea, selfArea, userInformation;

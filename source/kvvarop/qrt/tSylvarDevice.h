@@ -21,12 +21,12 @@ class tSylvarDevice {
 
     const nSylRLP100::tBoardDescriptor* const descriptor;
     std::unique_ptr<tSylvarRegisterMaps> maps;
+    std::unique_ptr<tQRTCDIOSubsystem> cdio;  // null on a board that cannot clock its lines
     std::unique_ptr<tCalSubsystem> calibration;
     std::unique_ptr<tAnalogTriggerPrimitive> analogTrigger;  // null on a board without one
     std::unique_ptr<tCTRDMATap> counterDMATap;
+    std::unique_ptr<tSylvarAOSubsystem> ao;  // null on a board without outputs
     std::unique_ptr<tAISubsystem> ai;
-    std::unique_ptr<tSylvarAOSubsystem> ao;   // null on a board without outputs
-    std::unique_ptr<tQRTCDIOSubsystem> cdio;  // null on a board that cannot clock its lines
     std::unique_ptr<tSylvarPLLProgrammer> pll;
 };
 

@@ -20,8 +20,8 @@ tSylvarPLLProgrammer::tSylvarPLLProgrammer(const nSylRLP100::tBoardDescriptor& d
     line_.deselectDevices(status);
     if (!hasPLL_ || status.code < 0)
         return;
-    reset(status);
-    program(status);
+    resetSequence(status);
+    programSequence(status);
     if (isFitted(status))
         switchClock(true, status);
 }
@@ -31,7 +31,7 @@ tSylvarPLLProgrammer::~tSylvarPLLProgrammer() {
     if (!hasPLL_ || !isFitted(dropped))
         return;
     switchClock(false, dropped);
-    reset(dropped);
+    resetSequence(dropped);
 }
 
 bool tSylvarPLLProgrammer::isFitted(tStatus2& status) {
@@ -46,7 +46,7 @@ void tSylvarPLLProgrammer::switchClock(bool toPLL, tStatus2& status) {
     board_.writeField(kPLLClockSelect, toPLL, &status, true);
 }
 
-void tSylvarPLLProgrammer::reset(tStatus2& status) {
+void tSylvarPLLProgrammer::resetSequence(tStatus2& status) {
     constexpr u32 kIdlePulses = 4;
     constexpr tWord kReset{{0x10}, 5};
     const tSerialLineGuard guard(line_, status);
@@ -64,7 +64,7 @@ void tSylvarPLLProgrammer::reset(tStatus2& status) {
 }
 
 // The chip tells its registers apart by the length of the word.
-void tSylvarPLLProgrammer::program(tStatus2& status) {
+void tSylvarPLLProgrammer::programSequence(tStatus2& status) {
     constexpr tWord kProgram[] = {{{0x20}, 8}, {{0x00, 0x14}, 15}, {{0x00, 0x3C}, 16}};
     const tSerialLineGuard guard(line_, status);
     for (const tWord& word : kProgram) {

@@ -21,8 +21,8 @@ class tSylvarPLLProgrammer {
         u32 bitCount;
     };
 
-    void reset(nKvDiag100::tStatus2& status);
-    void program(nKvDiag100::tStatus2& status);
+    void resetSequence(nKvDiag100::tStatus2& status);
+    void programSequence(nKvDiag100::tStatus2& status);
     void send(const tWord& word, nKvDiag100::tStatus2& status);
     bool isFitted(nKvDiag100::tStatus2& status);
     void switchClock(bool toPLL, nKvDiag100::tStatus2& status);

@@ -55,7 +55,7 @@ class tCDIODMAEndpoint final : public nSylP100::iCDIODMAEndpoint,
     bool isComplete() const override { return coordinator_->isComplete(); }
 
   private:
-    void onDataMovementComplete(tStatus2& status) override { observer_->allDataMoved(status); }
+    void onDataMovementComplete(tStatus2& status) override { observer_->finishFiniteTransfer(status); }
 
     Tap* const& tap_;
     const Settings& settings_;

@@ -145,7 +145,8 @@ u32 tChangeDetectionPrim::read(u32 samples, u32 timeout, void* buffer, const u8*
             raise(status, kStatusCancelled);
         } else if (const u32 bytes = takeSample(next, mask, status)) {
             next += bytes;
-            ++done;
+            if (++done < samples && deadline.isExpired(&status.code))
+                raise(status, kStatusTimeout, {"tChangeDetectionPrim", 288});
         } else if (!wasRunning) {
             raise(status, kStatusRunHasEnded);
         } else if (deadline.isExpired(&status.code)) {

@@ -86,24 +86,33 @@ std::unique_ptr<nKvRt100::iResourcePool> poolSensor(Board& board, u32, nKvDiag10
 }
 
 // clang-format off
+// Each generation files these in an order of its own.
 template <class Board>
-constexpr tResourceRow<Board> kCommonResources[] = {
-    {"AIADC",              0, one, poolAI<&nSylP100::tBaseAISubsystem::converter>},
-    {"AIDeviceFIFO",       0, one, poolAI<&nSylP100::tBaseAISubsystem::fifo>},
-    {"AIDMATap",           0, one, poolAI<&nSylP100::tBaseAISubsystem::dmaTap>},
-    {"AIImmediateTap",     0, one, poolAI<&nSylP100::tBaseAISubsystem::immediateTap>},
-    {"AIImmediateDMATap",  0, one, poolAI<&nSylP100::tBaseAISubsystem::singlePointTap>},
-    {"AIInterruptTap",     0, one, poolAI<&nSylP100::tBaseAISubsystem::interruptTap>},
-    {"AIScanningFrontEnd", 0, one, poolAI<&nSylP100::tBaseAISubsystem::frontEnd>},
-    {"AISubsystem",        0, one, poolAISubsystem},
-    {"AITimingController", 0, one, poolAI<&nSylP100::tBaseAISubsystem::engine>},
-    {"AIWFNSCPrimitive",   0, one, poolAI<&nSylP100::tBaseAISubsystem::sampleClockWait>},
-    {"AnalogTrigger",      0, countAnalogTriggers, poolAnalogTrigger},
-    {"AODAC",              0, countOutputs, poolDAC},
-    {"AOTiming",           0, oneWithOutputs, poolAOTiming},
-    {"tEEPROM",            0, one, poolEEPROM},
-    {"CalibrationPWM",     0, one, poolReference},
-    {"TemperatureSensor",  0, countSensors, poolSensor},
+struct tAnalogRows {
+    using tRow = tResourceRow<Board>;
+    using tAI = nSylP100::tBaseAISubsystem;
+
+    static constexpr tRow kConverter      {"AIADC",              0, one, poolAI<&tAI::converter>};
+    static constexpr tRow kFIFO           {"AIDeviceFIFO",       0, one, poolAI<&tAI::fifo>};
+    static constexpr tRow kDMATap         {"AIDMATap",           0, one, poolAI<&tAI::dmaTap>};
+    static constexpr tRow kImmediateTap   {"AIImmediateTap",     0, one, poolAI<&tAI::immediateTap>};
+    static constexpr tRow kSinglePointTap {"AIImmediateDMATap",  0, one, poolAI<&tAI::singlePointTap>};
+    static constexpr tRow kInterruptTap   {"AIInterruptTap",     0, one, poolAI<&tAI::interruptTap>};
+    static constexpr tRow kFrontEnd       {"AIScanningFrontEnd", 0, one, poolAI<&tAI::frontEnd>};
+    static constexpr tRow kSubsystem      {"AISubsystem",        0, one, poolAISubsystem};
+    static constexpr tRow kEngine         {"AITimingController", 0, one, poolAI<&tAI::engine>};
+    static constexpr tRow kSampleClockWait{"AIWFNSCPrimitive",   0, one, poolAI<&tAI::sampleClockWait>};
+    static constexpr tRow kTrigger        {"AnalogTrigger",      0, countAnalogTriggers, poolAnalogTrigger};
+    static constexpr tRow kDACs           {"AODAC",              0, countOutputs, poolDAC};
+    static constexpr tRow kOutputTiming   {"AOTiming",           0, oneWithOutputs, poolAOTiming};
+};
+
+// The last of every board.
+template <class Board>
+constexpr tResourceRow<Board> kCalibrationResources[] = {
+    {"tEEPROM",           0, one, poolEEPROM},
+    {"CalibrationPWM",    0, one, poolReference},
+    {"TemperatureSensor", 0, countSensors, poolSensor},
 };
 // clang-format on
 

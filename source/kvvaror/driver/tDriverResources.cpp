@@ -47,7 +47,16 @@ using nKvQrtR100::kQRTCounter0Name, nKvQrtR100::kQRTCounter1Name, nKvQrtR100::kQ
 using nKvQrtR100::tDIOPrimitives;
 using nSylP100::tCalSubsystem;
 
+using tQRTAnalog = tAnalogRows<tQRTObjects>;
+
 // clang-format off
+constexpr tResourceRow<tQRTObjects> kQRTAnalogResources[] = {
+    tQRTAnalog::kFrontEnd, tQRTAnalog::kEngine, tQRTAnalog::kConverter, tQRTAnalog::kFIFO,
+    tQRTAnalog::kImmediateTap, tQRTAnalog::kSinglePointTap, tQRTAnalog::kInterruptTap,
+    tQRTAnalog::kSubsystem, tQRTAnalog::kDMATap, tQRTAnalog::kTrigger, tQRTAnalog::kSampleClockWait,
+    tQRTAnalog::kDACs, tQRTAnalog::kOutputTiming,
+};
+
 constexpr tResourceRow<tQRTObjects> kQRTResources[] = {
     {kQRTCounter0Name,         0, one, poolQRTCounter<kQRTCounter0Name>},
     {kQRTCounter1Name,         0, one, poolQRTCounter<kQRTCounter1Name>},
@@ -89,9 +98,10 @@ void tDriver::createBoard(tStatus2& status) {
     wasCreatedBefore_ = true;
     board_->lines = nKvQrtR100::createDIOPrimitives(*board_->device->maps->chip, status);
     createQRTRoutables(*board_, status);
-    createPools(kCommonResources<tBoard>, *board_, status);
+    createPools(kQRTAnalogResources, *board_, status);
     createPools(kCDIOResources<tBoard>, *board_, status);
     createPools(kQRTResources, *board_, status);
+    createPools(kCalibrationResources<tBoard>, *board_, status);
 }
 
 void tDriver::destroyBoard() {

@@ -26,20 +26,16 @@ std::unique_ptr<nKvRt100::iResourcePool> poolFrequencyOutput(tTarselBoard& board
     return makePool(board.device->frequencyOutput.get(), status);
 }
 
-u32 countLineFilters(const tTarselBoard& board) {
-    return static_cast<u32>(board.device->lineFilters.size());
-}
-
-std::unique_ptr<nKvRt100::iResourcePool> poolLineFilter(tTarselBoard& board, u32 number, tStatus2& status) {
-    return tryMake<tTarselLineFilterResourcePool<tTarselLineFilterPrimitive*>>(
-        &status.code, board.device->lineFilters[number].get());
-}
+using tTarselAnalog = tAnalogRows<tTarselBoard>;
 
 // clang-format off
 constexpr tResourceRow<tTarselBoard> kTarselResources[] = {
-    {nKvVctR100::kCounterResourceName, 0, withCounters<2>,  poolCounter},
-    {"FREQ OUT",                       0, withCounters<1>,  poolFrequencyOutput},
-    {"tTarselLineFilterPrimitive",     0, countLineFilters, poolLineFilter},
+    tTarselAnalog::kConverter, tTarselAnalog::kFIFO, tTarselAnalog::kDMATap, tTarselAnalog::kImmediateTap,
+    tTarselAnalog::kSinglePointTap, tTarselAnalog::kInterruptTap, tTarselAnalog::kFrontEnd,
+    tTarselAnalog::kSubsystem, tTarselAnalog::kEngine, tTarselAnalog::kSampleClockWait,
+    tTarselAnalog::kTrigger, tTarselAnalog::kDACs, tTarselAnalog::kOutputTiming,
+    {nKvVctR100::kCounterResourceName, 0, withCounters<2>, poolCounter},
+    {"FREQ OUT",                       0, withCounters<1>, poolFrequencyOutput},
 };
 // clang-format on
 
@@ -55,9 +51,9 @@ void tTarselSylvarDriver::createBoard(tStatus2& status) {
     if (board_->device->frequencyOutput != nullptr)
         board_->counters = tryMake<tTarselVCTCompositeContainer>(&status.code, *board_->device->bus, status);
     createRoutables(*board_, status);
-    createPools(kCommonResources<tBoard>, *board_, status);
     createPools(kTarselResources, *board_, status);
     createDigitalResources(status);
+    createPools(kCalibrationResources<tBoard>, *board_, status);
 }
 
 void tTarselSylvarDriver::createRoutables(tBoard& board, tStatus2& status) {
@@ -98,6 +94,7 @@ void tTarselSylvarDriver::registerRoutables(tStatus2& status) {
         kSetTriggerBus, descriptor.aiRecord->analogTrigger != nullptr ? kSetATC : ""};
     registrar->registerRoutables(deviceGUID_, *node_, routables, terminalSets, status);
     registrar_ = std::move(registrar);
+    board_->asicRoutable->enableOutputRoutes(status);
 }
 
 }  // namespace nSylR100

@@ -23,6 +23,9 @@ u32 perLatchingPort(const tBoard& board) {
 u32 withChassis(const tBoard& board) {
     return board.device->dio->commRoutingPrim != nullptr;
 }
+u32 perLineFilter(const tBoard& board) {
+    return static_cast<u32>(board.device->lineFilters.size());
+}
 template <auto kPrimitive>
 u32 with(const tBoard& board) {
     return *board.digital.*kPrimitive != nullptr;
@@ -48,6 +51,10 @@ tNewPool poolChassisRouting(tBoard& board, u32, tStatus2& status) {
 tNewPool poolChangeDetection(tBoard& board, u32, tStatus2& status) {
     return makePool<tChangeDetectionPrim>(board.digital->changeDetection.get(), status);
 }
+tNewPool poolLineFilter(tBoard& board, u32 number, tStatus2& status) {
+    return tryMake<tTarselLineFilterResourcePool<nSylP100::tTarselLineFilterPrimitive*>>(
+        &status.code, board.device->lineFilters[number].get());
+}
 tNewPool poolPowerup(tBoard& board, u32, tStatus2& status) {
     using namespace nKvPwrupR000;
     return tryMake<tGenericResourcePool<tProgPowerupReservationStrategy, iProgPowerupPrim>>(
@@ -63,6 +70,7 @@ constexpr tResourceRow<tBoard> kRows[] = {
     {"ImmedDigLatchingPrim",             0,        perLatchingPort,                                 poolLines<&tDIO::latchingPrims>},
     {kImmedDigPrimName,                  kChassis, withChassis,                                     poolChassisLines},
     {kCNDXCommRoutingPrimName,           kChassis, withChassis,                                     poolChassisRouting},
+    {"tTarselLineFilterPrimitive",       0,        perLineFilter,                                   poolLineFilter},
     {nKvPwrupR000::kProgPowerupPrimName, 0,        with<&tTarselDigitalResources::powerup>,         poolPowerup},
 };
 // clang-format on

@@ -50,7 +50,7 @@ class tBaseAIImmediateTapSupervisor
 
     tTapReserver<Tap> use_{this->getPrimitive()};
     nKvRtkit100::tDoneAndErrorEventRegistrarAndLinker<Tap> events_{this->runtime_, this->getPrimitive(),
-                                                                   &Tap::setEventSink};
+                                                                   &Tap::setDoneEventSink};
     tHostTimeAbsolute nextTime_;  // of the next scan
 };
 

@@ -1,3 +1,6 @@
+#include <fstream>
+
+#include "kvhostp/hostFile.h"
 #include "kvvarop/calibration/iReferenceVoltage.h"
 #include "kvvarop/calibration/qrt/tRefVoltageController.h"
 #include "kvvarop/eeprom/qrt/contentMaps.h"
@@ -76,25 +79,66 @@ TEST(FrontEnd, LoadsTheStoredTrimsOnceAndAgainWhenTheyWereSetByHand) {
     EXPECT_EQ(readFirstScan(*task), trimmed);
 }
 
+// From the list's last entry to the end of the commit.
+u64 timeCommit(tOlderRig& rig, tAITask& task) {
+    EXPECT_EQ(task.bringUp(), 0);
+    rig.board.setLogging(true);
+    EXPECT_EQ(task.commit(), 0);
+    const u64 waited = tPlatformClock::now() - rig.takeStores(0x10).back().time;
+    EXPECT_EQ(task.uncommit(), 0);
+    return waited;
+}
+
 TEST(FrontEnd, WaitsForItsRelaysOnlyWhenTheyMove) {
     tOlderRig rig("PCI-R750");
     const auto task = rig.makeTask(tAITask::kByDMA, 2, 10);
-    const auto timeCommit = [&] {
-        EXPECT_EQ(task->bringUp(), 0);
-        rig.board.setLogging(true);
-        EXPECT_EQ(task->commit(), 0);
-        const u64 waited = tPlatformClock::now() - rig.takeStores(0x10).back().time;
-        EXPECT_EQ(task->uncommit(), 0);
-        return waited;
-    };
     nSylP100::tAIChannelEntry& entry = task->frontEnd.channels[1];
-    EXPECT_LT(timeCommit(), kMillisecond);
+    EXPECT_LT(timeCommit(rig, *task), kMillisecond);
     entry.range = nSylRLP100::k50V;
-    EXPECT_GE(timeCommit(), 2 * kMillisecond);
+    EXPECT_GE(timeCommit(rig, *task), 2 * kMillisecond);
     entry.range = nSylRLP100::k20V;
-    EXPECT_LT(timeCommit(), kMillisecond);
+    EXPECT_LT(timeCommit(rig, *task), kMillisecond);
     entry.coupling = 1;
-    EXPECT_GE(timeCommit(), 2 * kMillisecond);
+    EXPECT_GE(timeCommit(rig, *task), 2 * kMillisecond);
+}
+
+TEST(FrontEnd, WaitsForANewFilterAsLongAsTheDriversParametersSay) {
+    for (const u32 spins : {0, 1}) {
+        SCOPED_TRACE(spins);
+        tOlderRig rig("PCI-R750");
+        rig.restart([&] {
+            std::ofstream(toHostPath("/kvvexa.ini"))
+                << "[sylrp]\nMicrosecondFilterDelay = 7000\nLegacyOldAcqStyleTimerEnable = " << spins;
+        });
+        const auto task = rig.makeTask(tAITask::kByDMA, 2, 10);
+        EXPECT_LT(timeCommit(rig, *task), kMillisecond);
+        task->frontEnd.channels[1].filter = 1;
+        EXPECT_EQ(timeCommit(rig, *task) / kMillisecond, 7u);
+        task->frontEnd.channels[1].range = nSylRLP100::k5V;
+        EXPECT_LT(timeCommit(rig, *task), kMillisecond);
+    }
+}
+
+TEST(FrontEnd, TakesNoTrimsFromAnAreaThatLiesOnTheOther) {
+    tOlderRig rig("PCI-R753");
+    rig.restart([&] { rig.board.setEEPROM(25, 64 + 128); });
+    const auto task = rig.makeTask(tAITask::kByDMA, 2, 10);
+    EXPECT_TRUE(readFirstScan(*task).empty());
+    EXPECT_EQ(task->takeCode(), -50007);
+}
+
+TEST(OlderFIFO, HasItsRequestInTheChipFromTheEnginesCommitOn) {
+    tOlderRig rig("PCI-R740");
+    const auto task = rig.makeTask(tAITask::kByInterrupt, 2, 10);
+    task->fifo.requestCondition = 1;
+    for (const auto& [threshold, request] : {std::pair{1, 1u}, {0, 3u}}) {
+        task->fifo.thresholdSelect = threshold;
+        ASSERT_EQ(task->bringUp(), 0);
+        rig.board.setLogging(true);
+        ASSERT_EQ(task->commit(), 0);
+        EXPECT_EQ(rig.takeChipStores(0x57).at(0) >> 6 & 3, request);
+        ASSERT_EQ(task->uncommit(), 0);
+    }
 }
 
 TEST(FrontEnd, RefusesWhatTheBoardDoesNotHaveAndForgetsNoList) {

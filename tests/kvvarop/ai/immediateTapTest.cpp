@@ -260,7 +260,7 @@ TEST_F(ImmediateTap, StartsARecordForEachReadAndSkipsAroundTheScan) {
     tap.settings.isPrimed = tap.settings.isSkipping = true;
     tap.settings.skipBeforeFirst = 2;
     tap.settings.skipAfterFirst = tap.settings.skipAfterLater = 1;
-    tap.setEventSink(this);
+    tap.setDoneEventSink(this);
     startRun(tap);
     EXPECT_EQ((tSamples{2}), read(1));
     EXPECT_EQ((tSamples{4, 6, 8}), read(3));
@@ -291,7 +291,7 @@ TEST_F(ImmediateTap, TellsTheApplicationOfTheEnd) {
     startRun(tap);
     sources.recordEnd.raise();  // nobody listens
     arm(tap);
-    tap.setEventSink(this);
+    tap.setDoneEventSink(this);
     sources.recordEnd.raise();
     EXPECT_EQ(1u, doneEvents);
     tap.stop(status);

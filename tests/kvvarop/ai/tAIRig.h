@@ -93,7 +93,7 @@ class tFakeFIFO final : public tBaseAIDeviceFIFO {
         const std::lock_guard lock(mutex_);
         return samples_.size() >= 16;
     }
-    bool hasOverflowed(tStatus2&) override { return isOverflowing; }
+    bool isStatusBitSet(tStatus2&) override { return isOverflowing; }
     void clear(tStatus2&) override {
         const std::lock_guard lock(mutex_);
         samples_.clear();

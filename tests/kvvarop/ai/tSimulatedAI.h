@@ -206,9 +206,9 @@ class tByReading final : public tTransfer {
         tStatus2& status = simulated.status;
         events_.registerAction(nKvRt110::kActionDone, status);
         simulated.ai.immediateTap->settings.waiterMode = tWaiterMode::kYield;
-        simulated.ai.immediateTap->setEventSink(&events_);
+        simulated.ai.immediateTap->setDoneEventSink(&events_);
     }
-    ~tByReading() override { simulated_.ai.immediateTap->setEventSink(nullptr); }
+    ~tByReading() override { simulated_.ai.immediateTap->setDoneEventSink(nullptr); }
 
     void run(u32 scans) override {
         constexpr u32 kTimeout = 2000;

@@ -23,12 +23,13 @@ i64 locate(Ask ask, u32 size) {
 }
 
 // Areas at 64 and 208, as on the boards.
-std::unique_ptr<iEEPROMContentMap> makeOlderMap(u32 productID) {
+std::unique_ptr<iEEPROMContentMap> makeOlderMap(u32 productID, u32 damaged = 0, u8 bits = 0) {
     tStatus2 status;
     auto map = createQRTContentMap(*findBoardDescriptor(productID, status), status);
     std::array<u8, 64> stored{0, 0, 3};
     std::ranges::copy(std::array<u8, 16>{1, 96, 0, 20, 0, 208, 0, 142, 0, 64, 0, 142, 1, 116, 0, 10},
                       &stored[16]);
+    stored[damaged] ^= bits;
     map->loadHeader(tEEPROMHeader(stored));
     return map;
 }
@@ -102,6 +103,27 @@ TEST(OlderMaps, FindAreasAndNamedItems) {
         EXPECT_EQ(status.code, 0);
         EXPECT_EQ(locate([&](tStatus2& own) { return map->getFixedItem(14690, own); }, 0), -50003);
         EXPECT_EQ(locate([&](tStatus2& own) { return map->getStringItem(14689, own); }, 0), -50003);
+    }
+}
+
+TEST(OlderMaps, KnowAnAreaThatCannotBeTrue) {
+    const struct {
+        u32 productID, address;
+        u8 bits;
+        u32 selfSize, externalSize;
+    } kCases[] = {
+        {kPCI_R753, 25, 64, 0, 142},    // in the header
+        {kPCI_R753, 25, 8, 0, 0},       // on each other
+        {kPCI_R753, 20, 2, 142, 0},     // on the trigger's lines
+        {kPCI_R753, 21, 32, 142, 0},    // on the passwords
+        {kPCI_R753, 23, 2, 142, 0},     // too short
+        {kPCI_R773, 23, 128, 142, 0},   // too short
+        {kPCI_R753, 27, 64, 206, 142},  // too long, which leads nothing astray
+    };
+    for (const auto& c : kCases) {
+        const auto map = makeOlderMap(c.productID, c.address, c.bits);
+        EXPECT_EQ(map->getArea(kSelf).size, c.selfSize) << &c - kCases;
+        EXPECT_EQ(map->getArea(kExternal).size, c.externalSize) << &c - kCases;
     }
 }
 

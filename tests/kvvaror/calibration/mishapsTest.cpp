@@ -34,6 +34,10 @@ TEST(Mishaps, AnAreaThatCannotBeTrueIsNeitherWrittenNorCopied) {
         {25, 0, &tCalibrationRig::restore, -200152},        // the area in use begins at 0
         {64, 6, &tCalibrationRig::selfCalibrate, -200152},  // six inputs, which no area has room for
         {23, 112, &tCalibrationRig::restore, -50150},       // the external area is too short for four
+        {24, 1, &tCalibrationRig::selfCalibrate, -200152},  // the area in use is the external one
+        {25, 192, &tCalibrationRig::restore, -200152},      // or reaches into it
+        {24, 2, &tCalibrationRig::restore, -200152},        // or lies on the board's register constants
+        {31, 138, &tCalibrationRig::restore, -200152},      // the user's text reaches into it
     };
     for (const auto& [address, value, operation, code] : kCases) {
         SCOPED_TRACE(address);

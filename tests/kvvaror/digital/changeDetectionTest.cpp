@@ -110,6 +110,8 @@ TEST_F(ChangeDetection, TellsOnceOfAMissedChange) {
     EXPECT_EQ(task.control(task.kDetector, 256), -50004);
     EXPECT_EQ(task.ask(task.kDetector, 256), 1);
     EXPECT_EQ(task.ask(task.kDetector, 256), 0);
+    pulseLine2();
+    EXPECT_EQ(task.read(2, 0), (tReading{{0x05, 0, 0}, -200474}));  // no time for a second one
 }
 
 TEST_F(ChangeDetection, TellsOfAChangeThatTheBoardHasLost) {

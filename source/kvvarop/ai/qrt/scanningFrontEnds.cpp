@@ -77,7 +77,7 @@ void tSylvarBaseAIScanningFrontEndPrimitive::programChannels(tStatus2& status) {
     }
     if (status.code >= 0)
         finishList(selection, status);
-    settle(status);
+    waitSettle(status);
 }
 
 void tSylvarBaseAIScanningFrontEndPrimitive::clearList(tStatus2& status) {
@@ -242,7 +242,7 @@ void tLegacyPellumAIScanningFrontEndPrimitive::finishList(const tSelection& last
     tLegacyAIScanningFrontEndPrimitive::finishList(last, status);
 }
 
-void tLegacyPellumAIScanningFrontEndPrimitive::settle(tStatus2& status) {
+void tLegacyPellumAIScanningFrontEndPrimitive::waitSettle(tStatus2& status) {
     if (settlesPrecisely_)
         settling_.waitPrecisely(status);
     else

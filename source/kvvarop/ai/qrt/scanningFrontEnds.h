@@ -43,7 +43,7 @@ class tSylvarBaseAIScanningFrontEndPrimitive : public tBaseAIScanningFrontEndPri
     virtual void programEntry(const tAIChannelEntry& entry, const tSelection& selection,
                               nKvDiag100::tStatus2& status) = 0;
     virtual void finishList(const tSelection& last, nKvDiag100::tStatus2& status) = 0;
-    virtual void settle(nKvDiag100::tStatus2& status) { settling_.wait(status); }
+    virtual void waitSettle(nKvDiag100::tStatus2& status) { settling_.wait(status); }
 
     void programChannels(nKvDiag100::tStatus2& status) final;
     bool lags() const { return converter_.parameters->scanCountOffset != 0; }
@@ -118,7 +118,7 @@ class tLegacyPellumAIScanningFrontEndPrimitive final : public tLegacyAIScanningF
     void programEntry(const tAIChannelEntry& entry, const tSelection& selection,
                       nKvDiag100::tStatus2& status) override;
     void finishList(const tSelection& last, nKvDiag100::tStatus2& status) override;
-    void settle(nKvDiag100::tStatus2& status) override;
+    void waitSettle(nKvDiag100::tStatus2& status) override;
 
     const u32 filterDelay_;  // microseconds
     const bool settlesPrecisely_;

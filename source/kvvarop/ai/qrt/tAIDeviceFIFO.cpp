@@ -107,6 +107,7 @@ void tAIDeviceFIFO::setDataInterruptCondition(u32 condition, tStatus2& status, b
     if (status.code < 0)
         return;
     condition_ = condition;
+    stageRequest(status);
     if (flushesNow)
         flushLevels(status);
 }
@@ -118,6 +119,11 @@ u32 tAIDeviceFIFO::getRequest() const {
         case kFull: return nKvQrt200::kWhileFull;
         default: return nKvQrt200::kWhileNotEmpty;
     }
+}
+
+// The register is the timing engine's too, whose commit comes first and takes the request along.
+void tAIDeviceFIFO::stageRequest(tStatus2& status) {
+    chip_.getMap().setField(nKvQrt200::kAIFIFORequest, getRequest(), &status);
 }
 
 void tAIDeviceFIFO::flushLevels(tStatus2& status) {

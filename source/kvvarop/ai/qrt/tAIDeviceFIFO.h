@@ -22,7 +22,7 @@ class tAIDeviceFIFO final : public tBaseAIDeviceFIFO {
     bool isHalfFull(nKvDiag100::tStatus2& status) override {
         return isSet(nKvQrt200::kIsAIFIFOHalfFull, status);
     }
-    bool hasOverflowed(nKvDiag100::tStatus2& status) override {
+    bool isStatusBitSet(nKvDiag100::tStatus2& status) override {
         return isSet(nKvQrt200::kHasAIOverflowed, status);
     }
     void clear(nKvDiag100::tStatus2& status) override;
@@ -39,6 +39,7 @@ class tAIDeviceFIFO final : public tBaseAIDeviceFIFO {
     u32 countWords(nKvDiag100::tStatus2& status);
     void requestEmpty(bool on, nKvDiag100::tStatus2& status);
     u32 getRequest() const;
+    void stageRequest(nKvDiag100::tStatus2& status) override;
     u32 getDepth() const { return geometry_.size / geometry_.wordSize; }
 
     nKvQrt200::tQRTHelper chip_;

@@ -25,7 +25,7 @@ class tAIDeviceFIFOWPellum final : public tBaseAIDeviceFIFO {
     bool isHalfFull(nKvDiag100::tStatus2& status) override {
         return countBytes(status) >= window_.halfLevelInBytes;
     }
-    bool hasOverflowed(nKvDiag100::tStatus2& status) override {
+    bool isStatusBitSet(nKvDiag100::tStatus2& status) override {
         return chip_.isAsserted(nKvQrt200::kAIOverflow, status);
     }
     void clear(nKvDiag100::tStatus2& status) override;

@@ -62,7 +62,7 @@ void tBaseAIImmediateDMATap::onReserve(tStatus2& status) {
     if (map_ == nullptr)
         raise(status, kStatusObjectMissing);
     else
-        resetChannel(status);
+        resetChannelRegisters(status);
 }
 
 void tBaseAIImmediateDMATap::onRelease(tStatus2& status) {
@@ -113,7 +113,7 @@ void tBaseAIImmediateDMATap::onCommit(tStatus2& status) {
     header.exemptReads = settings.exemptReads;
     header.latenessIsWarning = settings.latenessIsWarning;
 
-    programChannel(status);
+    buildChannelProgram(status);
     interruptCount_ = 0;
     if (header.waitsForInterrupt != 0 && scanDone_ == nullptr)  // stays, for a cancel may hold it
         scanDone_.reset(syncOpen({.kind = kSyncEvent, .objectType = 44}, &status.code));
@@ -125,14 +125,14 @@ void tBaseAIImmediateDMATap::onUncommit(tStatus2& status) {
     if (interrupt_ != 0)
         map_->writeField(kLinkInterruptOff, 1, &status);
     windows_.getBus()->detachInterrupt(std::exchange(interrupt_, 0), &status.code);
-    resetChannel(status);
+    resetChannelRegisters(status);
 }
 
 void tBaseAIImmediateDMATap::onArm(tStatus2& status) {
     readPosition_ = 0;
     isFirstRead_ = true;
     if (!isChannelProgrammed_)  // the end of the last run has reset it
-        programChannel(status);
+        buildChannelProgram(status);
     map_->writeRegister(kMemoryLimit, ring_.getLastAddress(ring_.getPrevious(0)), &status, true);
     if (schedulerAction_ != nullptr)
         schedulerAction_->arm(status);
@@ -166,7 +166,7 @@ void tBaseAIImmediateDMATap::onDisarm(tStatus2& status) {
         runMerged(status, [this](tStatus2& own) { schedulerAction_->disarm(own); });
 }
 
-void tBaseAIImmediateDMATap::resetChannel(tStatus2& status) {
+void tBaseAIImmediateDMATap::resetChannelRegisters(tStatus2& status) {
     isChannelProgrammed_ = false;
     map_->writeDirect(kChannelCommand, kResetChannel, &status);
     for (const tChannelRegisterID id :
@@ -175,7 +175,7 @@ void tBaseAIImmediateDMATap::resetChannel(tStatus2& status) {
         map_->refresh(id, &status);
 }
 
-void tBaseAIImmediateDMATap::programChannel(tStatus2& status) {
+void tBaseAIImmediateDMATap::buildChannelProgram(tStatus2& status) {
     for (const tSetting& setting : kProgram)
         map_->setField(setting.field, setting.value, &status);
     map_->setField(kHasMemoryLimit, !port_.usesMarkers, &status);  // behind the last scan that has been read
@@ -220,7 +220,7 @@ void tBaseAIImmediateDMATap::reportEnd(const tStatus2& given, tStatus2& status) 
         result.clear();
         raise(result, kStatusOverwritten);
     }
-    runMerged(status, [this](tStatus2& own) { resetChannel(own); });
+    runMerged(status, [this](tStatus2& own) { resetChannelRegisters(own); });
     runMerged(status, [this](tStatus2& own) { engine_.hammerStop(own); });
     ring_.end(result.code);
     if (scanDone_ != nullptr)

@@ -51,7 +51,7 @@ class tBaseAIImmediateDMATap final : public tBaseAIRunTap, private iBusInterrupt
     // Ends the run and every read with this result, from any thread.
     void finishPendingRead(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status);
 
-    void setEventSink(nKvRt110::iSoftwareActionStreamWritable* sink) { eventSink_ = sink; }
+    void setDoneEventSink(nKvRt110::iSoftwareActionStreamWritable* sink) { eventSink_ = sink; }
     void setSchedulerAction(nKvSync100::iSchedulerAction* action) { schedulerAction_ = action; }
 
     tSettings settings;  // in force from commit on
@@ -70,8 +70,8 @@ class tBaseAIImmediateDMATap final : public tBaseAIRunTap, private iBusInterrupt
     void reportEnd(const nKvDiag100::tStatus2& given, nKvDiag100::tStatus2& status) override;
     u32 resolve() override;
 
-    void resetChannel(nKvDiag100::tStatus2& status);
-    void programChannel(nKvDiag100::tStatus2& status);
+    void resetChannelRegisters(nKvDiag100::tStatus2& status);
+    void buildChannelProgram(nKvDiag100::tStatus2& status);
     bool readScan(u16* destination, bool isExempt, nKvDiag100::tStatus2& status);
     bool takeByPosition(u16* destination, bool& isOnTime, nKvDiag100::tStatus2& status);
     bool takeByMarkers(u16* destination, bool& isOnTime, nKvDiag100::tStatus2& status);

@@ -184,8 +184,8 @@ u32 tBaseAIImmediateTap::awaitScans(u16*& destination, u32 scans, tStatus2& stat
     u32 done = 0;
     bool isOnItsWay = false;
     while (done < scans && status.code >= 0) {
-        const u32 taken =
-            isSkipping_ ? takeSkipping(destination, status) : takeScans(destination, scans - done, status);
+        const u32 taken = isSkipping_ ? readScanSkipping(destination, status)
+                                      : takeScans(destination, scans - done, status);
         done += taken;
         if (isCancelled_) {
             if (done < scans && !engine_.isRunning())
@@ -236,7 +236,7 @@ u32 tBaseAIImmediateTap::takeScans(u16*& destination, u32 scans, tStatus2& statu
 }
 
 // One scan out of the samples around it.
-u32 tBaseAIImmediateTap::takeSkipping(u16*& destination, tStatus2& status) {
+u32 tBaseAIImmediateTap::readScanSkipping(u16*& destination, tStatus2& status) {
     const tSkip& skip = isFirstScan_ ? firstSkip_ : laterSkip_;
     const u32 scan = scanTable_[scanIndex_];
     const u32 all = scan * (skip.before + 1 + skip.after);

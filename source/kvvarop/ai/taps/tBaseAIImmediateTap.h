@@ -46,7 +46,7 @@ class tBaseAIImmediateTap final : public tBaseAITap,
 
     // The task has ended the run.
     void stop(nKvDiag100::tStatus2& status);
-    void setEventSink(nKvRt110::iSoftwareActionStreamWritable* sink) { eventSink_ = sink; }
+    void setDoneEventSink(nKvRt110::iSoftwareActionStreamWritable* sink) { eventSink_ = sink; }
 
     tSettings settings;  // in force from attach on
 
@@ -65,7 +65,7 @@ class tBaseAIImmediateTap final : public tBaseAITap,
     bool readOne(u16*& destination, nKvDiag100::tStatus2& status);
     u32 awaitScans(u16*& destination, u32 scans, nKvDiag100::tStatus2& status);
     u32 takeScans(u16*& destination, u32 scans, nKvDiag100::tStatus2& status);
-    u32 takeSkipping(u16*& destination, nKvDiag100::tStatus2& status);
+    u32 readScanSkipping(u16*& destination, nKvDiag100::tStatus2& status);
     u32 takeSamples(u16* destination, u32 wanted, nKvDiag100::tStatus2& status);
     u32 takeLastSamples(u16* destination, u32 missing, nKvDiag100::tStatus2& status);
     u32 takeBetweenRecords(u16* destination, u32 missing, nKvDiag100::tStatus2& status);

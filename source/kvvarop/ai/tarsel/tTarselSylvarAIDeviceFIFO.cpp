@@ -72,7 +72,7 @@ bool tTarselSylvarAIDeviceFIFO::isHalfFull(tStatus2& status) {
     return board_.readField(kWordCount, &status) >= getDepth() / 2;
 }
 
-bool tTarselSylvarAIDeviceFIFO::hasOverflowed(tStatus2& status) {
+bool tTarselSylvarAIDeviceFIFO::isStatusBitSet(tStatus2& status) {
     return board_.readField(kHasAIFIFOOverflowed, &status) != 0;
 }
 

@@ -18,7 +18,7 @@ class tTarselSylvarAIDeviceFIFO final : public tBaseAIDeviceFIFO {
     bool isEmpty(nKvDiag100::tStatus2& status, bool countsSingleSample) override;
     bool isFull(nKvDiag100::tStatus2& status) override;
     bool isHalfFull(nKvDiag100::tStatus2& status) override;
-    bool hasOverflowed(nKvDiag100::tStatus2& status) override;
+    bool isStatusBitSet(nKvDiag100::tStatus2& status) override;
     u32 countReady(nKvDiag100::tStatus2& status) override;
     void clear(nKvDiag100::tStatus2& status) override;
     void releaseLastWords(nKvDiag100::tStatus2& status) override;

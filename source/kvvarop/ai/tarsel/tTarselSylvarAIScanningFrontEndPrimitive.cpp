@@ -61,7 +61,7 @@ void tTarselSylvarAIScanningFrontEndPrimitive::programChannels(tStatus2& status)
 
     tSelection selection;
     for (const tAIChannelEntry& entry : getChannels()) {
-        select(entry, selection);
+        lookupConfigurationCode(entry, selection);
         programChannel(entry, status);
     }
     if (selection.isInternal)
@@ -73,8 +73,8 @@ void tTarselSylvarAIScanningFrontEndPrimitive::programChannels(tStatus2& status)
         settling_.wait(status);
 }
 
-void tTarselSylvarAIScanningFrontEndPrimitive::select(const tAIChannelEntry& entry,
-                                                      tSelection& selection) const {
+void tTarselSylvarAIScanningFrontEndPrimitive::lookupConfigurationCode(const tAIChannelEntry& entry,
+                                                                       tSelection& selection) const {
     const i32 positive = entry.positiveInput;
     const i32 negative = entry.negativeInput;
     if (inputs_.ownOutput != tTarselInputs::kNone && positive == inputs_.ownOutput) {

@@ -45,7 +45,7 @@ class tTarselSylvarAIScanningFrontEndPrimitive final : public tBaseAIScanningFro
     };
 
     void programChannels(nKvDiag100::tStatus2& status) override;
-    void select(const tAIChannelEntry& entry, tSelection& selection) const;
+    void lookupConfigurationCode(const tAIChannelEntry& entry, tSelection& selection) const;
     void programChannel(const tAIChannelEntry& entry, nKvDiag100::tStatus2& status);
     void connect(const tSelection& selection, nKvDiag100::tStatus2& status);
     void returnToConnector(nKvDiag100::tStatus2& status);

@@ -108,6 +108,7 @@ class tHeaderContentMap : public iEEPROMContentMap {
   public:
     void loadHeader(const tEEPROMHeader& header) override {
         header_ = header;
+        header_.dropFalsePlaces(kFixedItemsSize + trimCount_, {{0, kHeaderSize}, ownPlace_});
         selectArea(kSelfCalibrationArea);
     }
     u32 getLayoutFormat() const override { return header_.layoutFormat; }
@@ -126,19 +127,30 @@ class tHeaderContentMap : public iEEPROMContentMap {
     }
 
   protected:
+    // `ownPlace`: what the model keeps outside the areas.
+    explicit tHeaderContentMap(i64 trimCount, tEEPROMPlace ownPlace = {})
+        : trimCount_(trimCount), ownPlace_(ownPlace) {}
+
     tEEPROMPlace placeTrim(i64 index, const tStatus2& status) const {
-        constexpr u32 kFixedItemsSize = 14;
         return place(getStart() + kFixedItemsSize + index, 1, status);
     }
 
   private:
+    static constexpr u32 kHeaderSize = 32, kFixedItemsSize = 14;
+
     u32 getStart() const { return getArea(getSelectedArea()).address; }
 
+    const i64 trimCount_;
+    const tEEPROMPlace ownPlace_;
     tEEPROMHeader header_;
 };
 
 class tR753_R763ContentMap final : public tHeaderContentMap {
   public:
+    explicit tR753_R763ContentMap(u32 inputCount)
+        : tHeaderContentMap(inputCount * std::ssize(kRanges) * std::ssize(kTrims),
+                            {kTriggerStart, kTriggerCount * kTriggerSize}) {}
+
     tEEPROMPlace getCalibrationItem(const tCalibrationItem& item, tStatus2& status) const override {
         const i64 channel = item.channel, range = findRange(item.range, kRanges, status);
         if (item.section == kInputSection) {
@@ -157,11 +169,14 @@ class tR753_R763ContentMap final : public tHeaderContentMap {
     static constexpr tCalibrationKind kTrims[] = {kOffsetTrim, kFineOffsetTrim, kGainTrim, kFineGainTrim};
     // The lines of the trigger stand outside both areas.
     static constexpr u32 kTriggerStart = 512, kTriggerSize = sizeof(f32), kInputPlaces = 8;
+    static constexpr u32 kTriggerCount = std::size(kRanges) * kInputPlaces * std::size(kTriggerKinds);
 };
 
 // One range; the output section names the inputs' bytes again.
 class tR77xContentMap final : public tHeaderContentMap {
   public:
+    explicit tR77xContentMap(u32 inputCount) : tHeaderContentMap(inputCount * std::ssize(kCoarseTrims)) {}
+
     tEEPROMPlace getCalibrationItem(const tCalibrationItem& item, tStatus2& status) const override {
         constexpr tCalibrationKind kOutputTrims[] = {kR77xOutputGainTrim, kR77xOutputOffsetTrim};
         if (item.section != kInputSection && item.section != kOutputSection)
@@ -176,15 +191,16 @@ class tR77xContentMap final : public tHeaderContentMap {
 
 std::unique_ptr<iEEPROMContentMap> createQRTContentMap(const tBoardDescriptor& descriptor,
                                                        nKvDiag100::tStatus2& status) {
+    const u32 inputCount = descriptor.aiRecord->channelCount;
     const auto makeFixed = [&](const tFixedLayout& layout) {
-        return tryMake<tFixedContentMap>(&status.code, layout, descriptor.aiRecord->channelCount);
+        return tryMake<tFixedContentMap>(&status.code, layout, inputCount);
     };
     switch (descriptor.eepromRecord->contentMap) {
         case tContentMapKind::kR74xNoPellum: return makeFixed(kR74xNoPellumLayout);
         case tContentMapKind::kR745: return makeFixed(kR745Layout);
         case tContentMapKind::kR750: return makeFixed(kR750Layout);
-        case tContentMapKind::kR753_R763: return tryMake<tR753_R763ContentMap>(&status.code);
-        case tContentMapKind::kR77x: return tryMake<tR77xContentMap>(&status.code);
+        case tContentMapKind::kR753_R763: return tryMake<tR753_R763ContentMap>(&status.code, inputCount);
+        case tContentMapKind::kR77x: return tryMake<tR77xContentMap>(&status.code, inputCount);
         default: return nullptr;
     }
 }

@@ -32,6 +32,8 @@ constexpr struct { tTableKind kind; std::array<tEEPROMPlace, 3> rows; } kTables[
     {kSecondMarkTable,  {{{907, 1}, {929, 1}, {929, 1}}}},
 };
 // clang-format on
+constexpr tEEPROMPlace kTablesPlace{907, 53};  // from their first byte to their last
+constexpr u32 kWordSize = sizeof(u32);
 
 // Counted in coefficients.
 i64 sizeOfModes(const tMap::tSectionLayout& section) {
@@ -50,9 +52,10 @@ i64 bytesOfSection(const tMap::tSectionLayout& section) {
 tMap::tTarselSylvarEEPROMContentMap(const tEEPROMHeader& header, const tLayoutBlock& layout)
     : header_(header), layout_(layout) {
     const i64 needed = kFixedItemsSize + bytesOfSection(layout.inputs) + bytesOfSection(layout.outputs);
-    for (tEEPROMPlace* const area : {&header_.externalArea, &header_.selfArea})
-        if (area->size < needed)
-            area->size = 0;
+    const tEEPROMPlace words{header.headerWords.address, hasHeaderWords() ? kHeaderWordCount * kWordSize : 0};
+    header_.dropFalsePlaces(
+        needed,
+        {{0, tEEPROMHeader::kSize}, {header.layoutBlock.address, sizeof layout}, words, kTablesPlace});
 }
 
 void tMap::getLayoutDescriptor(std::span<u8> destination) const {
@@ -117,7 +120,6 @@ tEEPROMPlace tMap::getTableItem(u32 kind, u32 index, tStatus2& status) const {
 }
 
 tEEPROMPlace tMap::getHeaderWordItem(u32 index) const {
-    constexpr u32 kWordSize = sizeof(u32);
     return {header_.headerWords.address + (index < kHeaderWordCount ? index : 0) * kWordSize, kWordSize};
 }
 

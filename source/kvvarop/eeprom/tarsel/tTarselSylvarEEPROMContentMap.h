@@ -24,7 +24,7 @@ class tTarselSylvarEEPROMContentMap final : public iEEPROMContentMap {
 
     // Knows no layout: both areas are empty.
     tTarselSylvarEEPROMContentMap() = default;
-    // An area that has no room for the layout is empty too: its items would lie in what follows it.
+    // So is an area that has no room for the layout, or lies on something else.
     tTarselSylvarEEPROMContentMap(const tEEPROMHeader& header, const tLayoutBlock& layout);
 
     void loadHeader(const tEEPROMHeader&) override {}  // it has come with the construction

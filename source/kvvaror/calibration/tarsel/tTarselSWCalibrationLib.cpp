@@ -122,7 +122,7 @@ void tLib::calibrateFromReference(const tPWMSweep& sweep, tStatus2& status) {
     tByChannel gains;
     for (const u32 channel : channelList_)
         gains.push_back(referenceVolts_ / (reference[channel] - ground[channel]));
-    storeRange(gains, sweep, status);
+    storeRangeCoefficients(gains, sweep, status);
 }
 
 // The first burst only lets the front end settle on the tap.
@@ -139,11 +139,11 @@ void tLib::calibrateRange(const tPWMSweep& sweep, tStatus2& status) {
     tByChannel gains;
     for (const u32 channel : channelList_)
         gains.push_back(fitLine(result.codes[channel], result.duties).slope * channels_[channel].amplitude);
-    storeRange(gains, sweep, status);
+    storeRangeCoefficients(gains, sweep, status);
 }
 
 // Reads ground for the offsets that go with the gains. The bounds are for the values as they are stored.
-void tLib::storeRange(const tByChannel& gains, const tPWMSweep& sweep, tStatus2& status) {
+void tLib::storeRangeCoefficients(const tByChannel& gains, const tPWMSweep& sweep, tStatus2& status) {
     const tScaledRange& range = *sweep.range;
     setPWMAndWait(kZeroDuty, kZeroFrequency, status);
     const tByChannel zero =

@@ -98,7 +98,7 @@ class tTarselSWCalibrationLib {
     tSweepResult measureSweep(const tPWMSweep& sweep, tStatus2& status);
 
     tFittedLine& getLine(u32 channel, const tScaledRange& range, tStatus2& status);
-    void storeRange(const tByChannel& gains, const tPWMSweep& sweep, tStatus2& status);
+    void storeRangeCoefficients(const tByChannel& gains, const tPWMSweep& sweep, tStatus2& status);
     void writeCoefficient(const nSylP100::tCalibrationItem& item, f64 value, tStatus2& status);
 
     void calibrateOutputs(u32 first, u32 count, i32 source, u32 points, tStatus2& status);
