@@ -16,7 +16,7 @@ constexpr i32 kUntilStopped = 1, kCountedScans = 2;                // acquisitio
 constexpr u32 kTimeMask = 0x3FFFFFFF, kInMilliseconds = 1u << 31;  // auxiliaryCount
 
 // Down, so that the rate achieved is never below the one asked for; but not for an error in the last digits.
-u32 roundToDivisor(f64 ratio) {
+u32 roundToU32(f64 ratio) {
     constexpr f64 kTolerance = 1e-7;
     return nSylRLP100::clampToInteger<u32>(ratio + kTolerance);
 }
@@ -71,7 +71,7 @@ const tAttribute<tName>* tAISampleLevelTimingExpert::routeSampleAndConvertClocks
                                  kSignalUnchanged, status);
     else
         external = resolveSampleClockRate(getLimits().sampleClockDivisor, nTerminal::kAISampleClock,
-                                          roundToDivisor, false, &rate, status);
+                                          roundToU32, false, &rate, status);
 
     if (external != nullptr)
         convertClock_.specifyRoute(external->getCoercedValue(), nTerminal::kAIConvertClock,

@@ -206,7 +206,7 @@ void tAORefactorTimingExpert::fillTimingRecord(const tAOTiming& timing, bool has
     record.buffers = static_cast<u32>(laterBuffers + 1);
 }
 
-nSylP100::tAOWFNSCRecord tAORefactorTimingExpert::getWaitForNextSampleClockRecord(tStatus2& status) {
+nSylP100::tAOWFNSCRecord tAORefactorTimingExpert::fillWaitForNextSampleClockRecord(tStatus2& status) {
     uncheckedClocks_.setCoercedValue(std::max(uncheckedClocks_.getCoercedValue(), kLeastUncheckedClocks),
                                      status);
     return {.exemptWaits = uncheckedClocks_.getCoercedValue(),

@@ -40,7 +40,7 @@ class tAORefactorTimingExpert final : public tTimingExpert {
     // Begins a new timing record; how the samples reach the engine is for the device expert to add.
     void analyzeTiming(u32 channelCount, bool hasBuffer, tStatus2& status);
     nSylP100::tAOTimingRecord& getTimingRecord() { return engine_.settings.timingRecord; }
-    nSylP100::tAOWFNSCRecord getWaitForNextSampleClockRecord(tStatus2& status);
+    nSylP100::tAOWFNSCRecord fillWaitForNextSampleClockRecord(tStatus2& status);
     void commitTimingSettings(tStatus2& status);
 
     void addCommitControlOperations(tControlAdder& adder, tStatus2& status) override;

@@ -173,7 +173,7 @@ u32 tAOStreamSubExpert::compileImmediatePath(const tAOTransferPlan& plan, tAORef
     const bool hasClock = plan.timing.timingType == kSampleClock;
     keepOnly({&immediateWriter_, hasClock ? &clockWait_ : nullptr}, status);
     if (hasClock) {
-        clockWait_.settings.wfnscRecord = timing.getWaitForNextSampleClockRecord(status);
+        clockWait_.settings.wfnscRecord = timing.fillWaitForNextSampleClockRecord(status);
         clockWait_.commit(1, status);
         clockWaitExpert_.initialize(clockWait_.getPrimitiveID(), plan.device.task, status);
     }

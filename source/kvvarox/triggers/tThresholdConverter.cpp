@@ -60,7 +60,7 @@ tThresholdConverter::tLevelCodes tThresholdConverter::computeLevelCodes(bool isA
                          : lessOrApproximatelyEqual(pointVolts, highest_, kHysteresisTolerance))) {
         const tRange usable = getUsableInUserUnits(nullptr, status);
         const f64 room = isAbove ? wanted - usable.getLow(status) : usable.getHigh(status) - wanted;
-        reportOutOfRange(hysteresis, {0.0, room}, status);
+        reportLevelOutOfRange(hysteresis, {0.0, room}, status);
     }
     const tThreshold rearms = toDacCode(pointVolts, span, !isAboveInCodes, status);
 
@@ -105,7 +105,7 @@ f64 tThresholdConverter::toVolts(f64 value, u32* reversed, tStatus2& status) con
 f64 tThresholdConverter::toUsableVolts(const tAttribute<f64>& level, u32* reversed, tStatus2& status) const {
     const f64 volts = toVolts(level.getUserValue(), reversed, status);
     if (status.code >= 0 && !(volts >= lowest_ && volts <= highest_))
-        reportOutOfRange(level, getUsableInUserUnits(nullptr, status), status);
+        reportLevelOutOfRange(level, getUsableInUserUnits(nullptr, status), status);
     return volts;
 }
 
@@ -114,15 +114,15 @@ tThresholdConverter::tThreshold tThresholdConverter::toDacCode(f64 volts, const 
     const u16 code = toThresholdCode(mapBetweenRanges(volts, span, codeRange_, status));
     const tThreshold nearest{code, mapBetweenRanges(code, codeRange_, span, status)};
     return record_.kind == tAnalogTriggerRecord::kCoarseFineDACs
-               ? addFineCode(nearest, volts, span, isUpper, status)
+               ? twoDacCode(nearest, volts, span, isUpper, status)
                : nearest;
 }
 
 // The fine DAC makes up for the coarse one's step and for the errors that calibration has found. It rests in
 // the middle of its range, and a higher code raises the threshold.
-tThresholdConverter::tThreshold tThresholdConverter::addFineCode(const tThreshold& coarse, f64 volts,
-                                                                 const tRange& span, bool isUpper,
-                                                                 tStatus2& status) const {
+tThresholdConverter::tThreshold tThresholdConverter::twoDacCode(const tThreshold& coarse, f64 volts,
+                                                                const tRange& span, bool isUpper,
+                                                                tStatus2& status) const {
     using tRetriever = iAnalogTriggerCalibrationDataRetriever;
     constexpr f64 kRestCode = 128, kFineSpanPerVolt = 0.8, kVoltsPerCodeAndSpan = 0.001171775;
     if (retriever_ == nullptr || source_.inputRange == nullptr)
@@ -144,8 +144,8 @@ tRange tThresholdConverter::getUsableInUserUnits(u32* reversed, tStatus2& status
     return {std::min(one, other), std::max(one, other)};
 }
 
-void tThresholdConverter::reportOutOfRange(const tAttribute<f64>& attribute, const tRange& allowed,
-                                           tStatus2& status) const {
+void tThresholdConverter::reportLevelOutOfRange(const tAttribute<f64>& attribute, const tRange& allowed,
+                                                tStatus2& status) const {
     const f64 requested = attribute.getUserValue();
     if (source_.channel != nullptr) {
         u32 isScaleReversed = 0;

@@ -39,10 +39,11 @@ class tThresholdConverter {
     f64 toVolts(f64 value, u32* reversed, tStatus2& status) const;
     f64 toUsableVolts(const tAttribute<f64>& level, u32* reversed, tStatus2& status) const;
     tThreshold toDacCode(f64 volts, const tRange& span, bool isUpper, tStatus2& status) const;
-    tThreshold addFineCode(const tThreshold& coarse, f64 volts, const tRange& span, bool isUpper,
-                           tStatus2& status) const;
+    tThreshold twoDacCode(const tThreshold& coarse, f64 volts, const tRange& span, bool isUpper,
+                          tStatus2& status) const;
     tRange getUsableInUserUnits(u32* reversed, tStatus2& status) const;
-    void reportOutOfRange(const tAttribute<f64>& attribute, const tRange& allowed, tStatus2& status) const;
+    void reportLevelOutOfRange(const tAttribute<f64>& attribute, const tRange& allowed,
+                               tStatus2& status) const;
 
     const nSylRLP100::tAnalogTriggerRecord& record_;
     iAnalogTriggerCalibrationDataRetriever* const retriever_;

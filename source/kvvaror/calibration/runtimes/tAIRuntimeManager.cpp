@@ -270,7 +270,12 @@ tInterleavedSamples tAIRuntimeManager::read(tStatus2& status) {
     };
     if (scans_ == 0)
         raise(status, kStatusWrongState);
-    nKvDiag100::runInOrder(std::size(kSteps), status, send(&tStartStep::forward), send(&tStartStep::back));
+    const auto goForward = [&](std::size_t index, tStatus2& own) {
+        if (index == 1)  // the board is programmed before anything is built on it
+            runtime_.get(own)->synchronize(own);
+        send (&tStartStep::forward)(index, own);
+    };
+    nKvDiag100::runInOrder(std::size(kSteps), status, goForward, send(&tStartStep::back));
     if (status.code < 0)
         return {};
     fetch(status);
