@@ -14,7 +14,7 @@ namespace nTest {
 
 // What happens to bytes on their way. The same in every run; under --gtest_shuffle other damage with each
 // repetition, which --gtest_random_seed brings back.
-class tDamage : public nAcquisition::tRandom {
+class tDamage : public nStress::tRandom {
   public:
     tDamage() : tRandom(GTEST_FLAG_GET(shuffle) ? testing::UnitTest::GetInstance()->random_seed() : 0) {}
 
@@ -42,13 +42,13 @@ class tDamage : public nAcquisition::tRandom {
     u32 pickWord() {
         constexpr u32 kEdges[] = {0,          1,          0xFF,       0xFFFF,    0x10000,
                                   0x7FFFFFFF, 0x80000000, 0xFFFFFFFE, 0xFFFFFFFF};
-        return oneIn(2) ? choose(kEdges) : spreadCount(1, 300);
+        return oneIn(2) ? kEdges[below(std::size(kEdges))] : spreadCount(1, 300);
     }
     f64 pickReal() {
         using tLimits = std::numeric_limits<f64>;
         constexpr f64 kEdges[] = {0, tLimits::denorm_min(), tLimits::max(), tLimits::infinity(),
                                   tLimits::quiet_NaN()};
-        return (oneIn(2) ? choose(kEdges) : spread(1e-20, 1e20)) * (oneIn(3) ? -1 : 1);
+        return (oneIn(2) ? kEdges[below(std::size(kEdges))] : spread(1e-20, 1e20)) * (oneIn(3) ? -1 : 1);
     }
 
   private:
