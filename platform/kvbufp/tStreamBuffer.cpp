@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <optional>
 #include <utility>
 
 #include "kvdiagp/statusHelpers.h"
@@ -162,7 +163,10 @@ u32 tStreamBuffer::read(u32 aggregates, u32 timeout, u8* target, const u8* mask,
     const u32 cancels = cancels_;
     u32 done = 0;
     bool isLate = false;
+    std::optional<u32> run;  // the first that the call meets; it takes nothing of a later one
     while (true) {
+        if (!run && phase_ != kIdle)
+            run = runs_;
         const u32 wanted = aggregates - done;
         if (getReadable() < wanted && getArrived() >= getWakeLevel(wanted))
             confirm(lock);
@@ -170,12 +174,13 @@ u32 tStreamBuffer::read(u32 aggregates, u32 timeout, u8* target, const u8* mask,
             raise(status, kStatusCancelled);
             return done;
         }
-        if (std::exchange(isOvertaken_, false)) {
+        const bool isRunGone = run && *run != runs_;
+        if (!isRunGone && std::exchange(isOvertaken_, false)) {
             raise(status, kStatusBufferOverwritten);
             return done;
         }
         const u64 position = read_;
-        const u32 taken = take(target + u64{done} * run_.aggregateSize, wanted, mask);
+        const u32 taken = isRunGone ? 0 : take(target + u64{done} * run_.aggregateSize, wanted, mask);
         if (done == 0 && taken != 0 && times != nullptr)
             *times = getTimes(position);
         done += taken;
@@ -183,7 +188,7 @@ u32 tStreamBuffer::read(u32 aggregates, u32 timeout, u8* target, const u8* mask,
             pollChannel(lock);
         if (done == aggregates)
             return done;
-        if (phase_ == kEnded && getReadable() == 0) {
+        if (isRunGone || (phase_ == kEnded && getReadable() == 0)) {
             if (finalStatus_.code == 0)
                 raise(status, kStatusRunHasEnded);
             status.mergeStatus(finalStatus_);

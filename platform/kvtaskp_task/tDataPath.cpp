@@ -95,16 +95,32 @@ u32 tDataPath::moveInPieces(u32 count, u32 timeout, const tStatus2& status, Move
     return done;
 }
 
+// A stream answers a call as a whole, so it gets one wherever the values have room for their frames.
 u32 tDataPath::read(nKvStream100::iInputStream& stream, f64* values, u32 count, u32 timeout,
                     tStatus2& status) {
-    return moveInPieces(count, timeout, status, [&](std::size_t first, u32 length, u32 left) {
-        const u32 moved = stream.read(length, left, piece_.data(), nullptr, nullptr, status);
+    const auto readAtOnce = [&](std::size_t first, u32 length, u32 left) {
+        f64* const place = values + first * inputs_.size();
+        u8* const frames = length <= getPieceLength() ? piece_.data() : reinterpret_cast<u8*>(place);
+        const u32 moved = stream.read(length, left, frames, nullptr, nullptr, status);
         tStatus2 scaling;  // what came before an error counts
-        nKvScale200::evaluateFrames(inputs_, {piece_.data(), frameWidth_, moved},
-                                    values + first * inputs_.size(), scaling);
+        scaleInput(frames, moved, place, scaling);
         status.mergeStatus(scaling);
         return scaling.code >= 0 ? moved : 0;
-    });
+    };
+    const bool hasRoom = frameWidth_ <= inputs_.size() * sizeof(f64);
+    return hasRoom ? readAtOnce(0, count, timeout) : moveInPieces(count, timeout, status, readAtOnce);
+}
+
+// From the last piece to the first, so that no value falls on a frame that still waits.
+void tDataPath::scaleInput(const u8* frames, u32 count, f64* values, tStatus2& status) {
+    while (count != 0 && status.code >= 0) {
+        const u32 length = std::min(count, getPieceLength());
+        count -= length;
+        if (frames != piece_.data())
+            std::copy_n(frames + std::size_t{count} * frameWidth_, length * frameWidth_, piece_.data());
+        nKvScale200::evaluateFrames(inputs_, {piece_.data(), frameWidth_, length},
+                                    values + count * inputs_.size(), status);
+    }
 }
 
 // One refused value leaves all unwritten, so a call of several pieces is first scaled on trial.

@@ -23,7 +23,7 @@ class tDataPath {
 
     // Whether the stream is there and moves frames of the size that the experts have told.
     bool fits(nKvStream100::iStream* stream, nKvDiag100::tStatus2& status) const;
-    // The values of all channels pass a piece at a time, so that no length of a call needs more memory.
+    // The values of all channels are scaled a piece at a time, so that no length of a call needs more memory.
     u32 read(nKvStream100::iInputStream& stream, f64* values, u32 count, u32 timeout,
              nKvDiag100::tStatus2& status);
     u32 write(nKvStream100::iOutputStream& stream, const f64* values, u32 count, u32 timeout,
@@ -33,6 +33,7 @@ class tDataPath {
     void findStream(const tTaskExperts& experts, nKvDiag100::tStatus2& status);
     void findExpressions(const tTaskExperts& experts, nKvDiag100::tStatus2& status);
     u32 getPieceLength() const;  // in frames
+    void scaleInput(const u8* frames, u32 count, f64* values, nKvDiag100::tStatus2& status);
     template <class Move>
     u32 moveInPieces(u32 count, u32 timeout, const nKvDiag100::tStatus2& status, Move move) const;
 

@@ -144,6 +144,25 @@ TEST_F(StreamBuffer, DataComeFirstAndThenTheEndThatCameFirst) {
     }
 }
 
+TEST_F(StreamBuffer, AReadNeverJoinsTwoRuns) {
+    const nKvHostSim::tVirtualTime time(1000);
+    for (u32 round = 0; round < 20; ++round) {  // mostly the next run is there before the reader wakes
+        begin({.aggregateSize = 1, .bufferSize = 100});
+        put(10);
+        tWorker restarter([&] {
+            tThreadUtility::sleep(1);
+            tStatus2 own;
+            buffer.stop();
+            buffer.begin(run, own);
+            put(10);
+        });
+        EXPECT_EQ(read(20, 5000), 10u);
+        EXPECT_EQ(takeCode(), -200278);
+        restarter.waitForEnd();
+        buffer.stop();
+    }
+}
+
 TEST_F(StreamBuffer, ABlockedReadEndsWithDataTimeErrorAndCancel) {
     const nKvHostSim::tVirtualTime time(1000);
     for (const tBehavior behavior : {tBehavior::wait, tBehavior::sleep, tBehavior::yield, tBehavior::poll}) {

@@ -119,7 +119,21 @@ TEST_P(TaskOnBoard, ReadingStartsItAndAllocatesOnlyOnce) {
     EXPECT_EQ(countWrong(volts), 0u);
 }
 
-TEST_P(TaskOnBoard, ThePiecesOfALongReadShareItsTime) {
+TEST_P(TaskOnBoard, ALongReadEndsWithAnUnbufferedRecordAsAShortOneDoes) {
+    set(kAITransferMechanism, kProgrammedIO);
+    set(kSampleClockRate, 100'000);
+    for (const u32 total : {100, 8192}) {  // the second fills a piece
+        set(kSamplesPerChannel, total);
+        std::vector<f64> volts(2 * (total + 1));
+        EXPECT_EQ(task->read(volts.data(), total + 1, kPatience, status), total);
+        task->stop(status);
+        EXPECT_EQ(takeCode(), 0);
+        volts.resize(2 * total);
+        EXPECT_EQ(countWrong(volts), 0u);
+    }
+}
+
+TEST_P(TaskOnBoard, ALongReadThatTimesOutScalesWhatHasCome) {
     task->setAttribute(kSampleMode, kContinuous, status);
     std::vector<f64> volts(2 * 30'000);
     const u32 count = task->read(volts.data(), 30'000, 2000, status);

@@ -21,6 +21,7 @@ void tCDIOImmediateTap<Tap>::start(tStatus2& status) {
     const tSyncGuard guard(this->lock_.get(), kWaitForever, nullptr);
     run_ = words;
     moved_ = 0;
+    hasHadCall_ = false;
     isAborted_ = false;
     polledFIFO_.clear(status);
     this->beginRun(run_.sampleMode, status);
@@ -42,6 +43,7 @@ void tCDIOImmediateTap<Tap>::reportEnd(const tStatus2& result, tStatus2& status)
 template <class Tap>
 bool tCDIOImmediateTap<Tap>::beginCall(u32 timeout, i32 endCode, i32 endLine, tStatus2& status) {
     endCode_ = endCode;
+    hasHadCall_ = true;
     if (!isAborted_ && (!this->hasStarted() || this->isHalted() || isTotalReached()))
         fail(endCode, endLine, status);
     deadline_.setTimeout(timeout, kMilliseconds, &status.code);
@@ -153,6 +155,13 @@ u32 tBaseCDOImmediateTap::write(const u8* buffer, u32 samples, u32 timeout, tSta
     if (!guard.isHeld() || !beginCall(timeout, kStatusGenerationHasEnded, 310, status) || samples == 0)
         return 0;
     return run_.waitsForEach ? writePaced(buffer, samples, status) : fill(buffer, samples, status);
+}
+
+u32 tBaseCDOImmediateTap::continueWrite(const u8* buffer, u32 samples, u32 timeout, tStatus2& status) {
+    const tSyncGuard guard(lock_.get(), kWaitForever, &status.code);
+    if (guard.isHeld() && !hasHadCall_)
+        fail(kStatusGenerationHasEnded, 310, status);
+    return status.code < 0 || isTotalReached() ? 0 : write(buffer, samples, timeout, status);
 }
 
 u32 tBaseCDOImmediateTap::fill(const u8* buffer, u32 samples, tStatus2& status) {

@@ -48,6 +48,7 @@ class tCDIOImmediateTap : public Tap, public tDeviceInfoPrimitive {
     tCDIOFIFOObservable& polledFIFO_;
     tCDIOImmediateTapWords run_;
     std::atomic<u32> moved_ = 0;
+    bool hasHadCall_ = false;  // this run
 
   private:
     void reportEnd(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status) final;
@@ -83,6 +84,8 @@ class tBaseCDOImmediateTap final : public tCDIOImmediateTap<tCDOTap> {
 
     // Answers the samples that the FIFO has taken. The time-out is in milliseconds.
     u32 write(const u8* buffer, u32 samples, u32 timeout, nKvDiag100::tStatus2& status);
+    // More of the last write: it ends with the total as that would have, and never enters the next run.
+    u32 continueWrite(const u8* buffer, u32 samples, u32 timeout, nKvDiag100::tStatus2& status);
     u32 getBytesPerSample() const { return fifo_.getBytesPerSample(); }
 
   private:

@@ -96,6 +96,13 @@ u32 tBaseCDOImmediateTapSupervisor::write(u32 samples, u32 timeout, const void* 
     return status.code >= 0 ? tap->write(static_cast<const u8*>(buffer), samples, timeout, status) : 0;
 }
 
+u32 tBaseCDOImmediateTapSupervisor::continueWrite(u32 samples, u32 timeout, const void* buffer,
+                                                  tStatus2& status) {
+    tBaseCDOImmediateTap* const tap = getPrimitive(status);
+    return status.code >= 0 ? tap->continueWrite(static_cast<const u8*>(buffer), samples, timeout, status)
+                            : 0;
+}
+
 u32 tBaseCDOImmediateTapSupervisor::getAvailableSpace(tStatus2& status) {
     raise(status, kStatusNoBufferSpace, {nCDIOControls::kCDOImmediateTap.unit});
     return 0;

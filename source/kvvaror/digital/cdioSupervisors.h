@@ -144,6 +144,7 @@ class tBaseCDOImmediateTapSupervisor final
   public:
     nKvStream100::iOutputStream* getOutputStream(tStatus2& status) override;
     u32 write(u32 samples, u32 timeout, const void* buffer, u32 reserved, tStatus2& status) override;
+    u32 continueWrite(u32 samples, u32 timeout, const void* buffer, tStatus2& status) override;
     u32 getAvailableSpace(tStatus2& status) override;
     u32 getSampleSizeInBytes() override { return getPrimitive() ? getPrimitive()->getBytesPerSample() : 0; }
 

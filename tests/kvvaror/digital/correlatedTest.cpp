@@ -631,6 +631,22 @@ TEST_F(Correlated, ACancelOrARemovalWakesEveryBlockedCall) {
     }
 }
 
+TEST_F(Correlated, TheRestOfAWriteOnDemandStaysOutOfTheNextRun) {
+    tCorrelatedTask output(kDevice, {.isOutput = true, .way = kOnDemand});
+    ASSERT_EQ(output.commit(), 0);
+    ASSERT_EQ(output.start(), 0);
+    const tBytes pattern = makePattern(2);
+    ASSERT_EQ(output.write(pattern), (tWriting{2, 0}));
+    tStatus2 status;
+    auto& stream = dynamic_cast<nKvStream100::iOutputStream&>(
+        *output.runtime->getPrimitiveSupervisor(output.kTap, status));
+    EXPECT_EQ(stream.continueWrite(2, 10, pattern.data(), status), 2u);
+    output.stop();
+    ASSERT_EQ(output.start(), 0);
+    EXPECT_EQ(stream.continueWrite(2, 10, pattern.data(), status), 0u);
+    EXPECT_EQ(status.code, -200288);
+}
+
 TEST_F(Correlated, AStopEndsAReadThatWaitsOnDemand) {
     tCorrelatedTask input(kDevice, {.way = kOnDemand, .total = 10});
     ASSERT_EQ(input.commit(), 0);

@@ -91,6 +91,19 @@ TEST_P(CorrelatedPort, TheInputRepeatsTheOutputOneClockLater) {
     }
 }
 
+TEST(UnbufferedLines, ALongWriteEndsWithTheTotalAsAShortOneDoes) {
+    constexpr u32 kTotal = 32'768;  // fills a piece
+    tLineRig rig("R754");
+    rig.task->createChannel({}, u"Dev1/freqout", rig.status);
+    rig.set(kCOFrequency, 1e6);
+    rig.set(kCOOutputTerminal, u"PFI7");
+    rig.task->start(rig.status);
+    const auto output = rig.makeTimed(kDigitalOutput, kProgrammedIO, kTotal, u"FrequencyOutput");
+    output->start(rig.status);
+    EXPECT_EQ(output->write(tValues(kTotal + 1).data(), kTotal + 1, rig.kPatience, rig.status), kTotal);
+    EXPECT_EQ(rig.takeCode(), 209801);  // the clock is faster than the bus
+}
+
 TEST_P(CorrelatedPort, AnInputTakesOneSampleForEachAnalogScan) {
     constexpr u32 kScans = 100;
     const auto input = makeTimed(kDigitalInput, kDMA, 0, u"ai/SampleClock");
