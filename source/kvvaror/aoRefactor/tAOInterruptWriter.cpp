@@ -63,7 +63,7 @@ u32 tAOInterruptWriter::onDataRequest() {
             else
                 continue;
         } else if (fifo.hasError(dropped)) {  // too late; once the run has ended nothing would tell of it
-            recordError(kStatusFIFOUnderflow);
+            recordError(fifo.hasUnderflowed(dropped) ? kStatusFIFOUnderflow : kStatusDACOverrun);
         }
         haltRefill();
         break;

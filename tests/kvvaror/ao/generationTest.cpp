@@ -221,6 +221,20 @@ TEST(Generation, ALastRefillThatComesLateIsNoSuccess) {
     EXPECT_GT(wholeRuns, 0u);
 }
 
+TEST(Generation, ALastRefillTellsAFaultOfTheDACFromAnUnderflow) {
+    tOutputBoard board;
+    tAOTask task(kDevice, {.way = kByInterrupt, .updates = 4, .interval = 2000, .condition = 0});
+    prepare(task, 4);
+    board->setInterruptLatency(50'000);
+    for (u64 delay = 0; delay < 250'000; delay += 25'000) {
+        ASSERT_EQ(task.start(), 0);
+        board.time.advance(delay);
+        board->force(nSimulation::tFault::kAOFurtherError);
+        EXPECT_EQ(task.takeDoneEvents(), tCodes{-200018}) << delay;
+        task.stop();
+    }
+}
+
 TEST(Generation, OnboardMemoryThatIsNeverFilledFailsTheStart) {
     tOutputBoard board;
     tAOTask task(kDevice, {.way = kByDMA, .bufferSize = 10, .isOnboardOnly = true});
