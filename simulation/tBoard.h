@@ -53,6 +53,7 @@ class tBoard : public nKvHostSim::tSimulatedBoard, protected iSourceUser {
     u64 getLineClock(tLines lines, u32 line);
     virtual void clock(tClock clock, u32 ticks) = 0;  // by hand
     virtual std::vector<u8> takeDigitalOutput() = 0;  // what correlated output has put out
+    virtual u64 takeDigitalOutputGaps() = 0;  // how often clocks have passed without one before the next
     // What correlated input takes in place of the port's levels; runs under the board's lock.
     virtual void setDigitalInput(std::function<u8(u8 levels)> sample) = 0;
 

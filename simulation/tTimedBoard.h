@@ -26,6 +26,7 @@ class tTimedBoard : public tBoard {
     std::vector<tUpdate> takeUpdates() override;
     void clock(tClock clock, u32 ticks) override;
     std::vector<u8> takeDigitalOutput() override;
+    u64 takeDigitalOutputGaps() override;
     void setDigitalInput(std::function<u8(u8 levels)> sample) override;
     void force(tFault fault) override;
     void stallDMA(u64 duration) override;
@@ -288,6 +289,12 @@ template <class Parts>
 std::vector<u8> tTimedBoard<Parts>::takeDigitalOutput() {
     auto changing = change();
     return correlatedIO_.takeOutput();
+}
+
+template <class Parts>
+u64 tTimedBoard<Parts>::takeDigitalOutputGaps() {
+    auto changing = change();
+    return correlatedIO_.takeGaps();
 }
 
 template <class Parts>

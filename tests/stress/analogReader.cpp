@@ -52,7 +52,14 @@ class tAnalogReader final : public tReader {
         isRecordAtEnd_ = referencePin_.has_value();
         preTrigger_ =
             referencePin_ ? random_.spreadCount(limits_.minimumScans, length_ - limits_.minimumScans) : 0;
-        staysOnBoard_ = referencePin_ && isByDMA_ && fifo_.inputWindow != nullptr && random_.oneIn(2);
+        const bool mayStayOnBoard = referencePin_ && fifo_.inputWindow != nullptr;
+        const bool hasLevel = scene_.descriptor.aiRecord->hasProgrammableThreshold;
+        condition_ = !isByDMA_ || random_.oneIn(2) ? kFIFONotEmpty
+                     : mayStayOnBoard              ? kAfterAcquisition
+                     : hasLevel                    ? kFIFOHalfFull
+                                                   : kFIFONotEmpty;
+        if (!isBuffered() && random_.oneIn(2))
+            waitMode_ = kWaitBlocking;
         drawBuffer();
         // Only these boards say when their FIFO has been emptied.
         isFIFOStuck_ =
@@ -85,7 +92,7 @@ class tAnalogReader final : public tReader {
 
     std::string describe() const override {
         return join(describeTiming(), referencePin_ ? join(", reference after ", preTrigger_) : "",
-                    staysOnBoard_ ? ", stays on board" : "", overwrites_ ? ", overwrites" : "");
+                    ", condition ", condition_, overwrites_ ? ", overwrites" : "");
     }
 
     void configure(tTask& task, tStatus2& status) override {
@@ -104,8 +111,7 @@ class tAnalogReader final : public tReader {
                    status);
         setOrReset(task, kPreTriggerSamples, isRecordAtEnd_, preTrigger_, status);
         setOrReset(task, kAITransferMechanism, !isOnDemand_, mechanism_, status);
-        setOrReset(task, kAITransferCondition, isByDMA_, staysOnBoard_ ? kAfterAcquisition : kFIFONotEmpty,
-                   status);
+        setOrReset(task, kAITransferCondition, isByDMA_, condition_, status);
     }
 
     i32 getWarning() const override {
@@ -240,14 +246,16 @@ class tAnalogReader final : public tReader {
     i32 getOverrunCode() const override { return kStatusConverterOverrun; }
     bool countsItsRecord() const override { return true; }
     bool keepsUp() const override { return scene_.keepsUp(rate_ * getChannelCount(), getHalfLevel()); }
-    // What the board has converted is there soon: after a millisecond by DMA, after half a FIFO by
-    // interrupts. An FPGA passes samples on when it has a block of them.
+    // What the board has converted is there soon. DMA brings it each millisecond, and the look that confirms
+    // it may be half a one older; interrupts bring half a FIFO. An FPGA passes samples on when it has a block
+    // of them.
     u64 getMostUnderWay() const override {
         const u32 block =
             fifo_.inputWindow != nullptr ? fifo_.inputWindow->blockSizeInBytes / fifo_.sampleSizeInBytes : 0;
-        const f64 delay = scene_.getDelay() + (isByDMA_ ? kMillisecond - scene_.round.latency : 0);
+        const f64 delay = scene_.getDelay() + (isByDMA_ ? 1.5 * kMillisecond - scene_.round.latency : 0);
         return static_cast<u64>(rate_ * delay / kSecond) +
-               (block + (isByDMA_ ? 0 : getHalfLevel())) / getChannelCount() + 3;
+               (block + (isByDMA_ && condition_ != kFIFOHalfFull ? 0 : getHalfLevel())) / getChannelCount() +
+               3;
     }
     u32 getHalfLevel() const {  // samples
         return (fifo_.inputWindow != nullptr ? fifo_.inputWindow->halfLevelInBytes : fifo_.sizeInBytes / 2) /
@@ -266,7 +274,8 @@ class tAnalogReader final : public tReader {
     std::vector<tChannel> inputs_;
     std::optional<tPin> referencePin_;
     u32 preTrigger_ = 0;
-    bool staysOnBoard_ = false, isFIFOStuck_ = false;
+    i32 condition_ = kFIFONotEmpty;  // of DMA
+    bool isFIFOStuck_ = false;
 
     std::atomic<u64> scans_ = 0;   // that have begun
     std::vector<u64> references_;  // their number at each edge

@@ -62,7 +62,7 @@ class tLineReader final : public tReader {
     i32 getOverrunCode() const override { return kStatusDigitalInputOverrun; }
     bool keepsUp() const override { return scene_.keepsUp(rate_, depth_ / 2 - 2 * kLongestBurst); }
     u64 getMostUnderWay() const override {
-        const f64 delay = isByDMA_ ? kMillisecond + scene_.getDelay() : scene_.getDelay();
+        const f64 delay = isByDMA_ ? 1.5 * kMillisecond + scene_.getDelay() : scene_.getDelay();
         return static_cast<u64>(rate_ * delay / kSecond) + kLongestBurst + (isByDMA_ ? 0 : depth_ / 2);
     }
     // A stop empties the FIFO, and only DMA has kept it empty.

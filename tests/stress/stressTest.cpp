@@ -56,12 +56,13 @@ void runSeed(u64 seed, tJournal& journal) {
         time.emplace(accessTime);
     journal.beginSeed(seed);
     journal.count("seeds", time ? "on virtual time" : "on the real clock");
-    std::optional<tWorker> neighbour;
-    if (random.oneIn(10)) {
-        journal.count("seeds", "with two boards");
-        neighbour.emplace([&, own = random.fork()] { tStressedBoard(accessTime, own, journal).run(); });
-    }
-    tStressedBoard(accessTime, random.fork(), journal).run();
+    tStressedBoard board(accessTime, random.fork(), journal);
+    if (!random.oneIn(10))
+        return board.run();
+    journal.count("seeds", "with two boards");
+    tStressedBoard second(accessTime, random.fork(), journal);
+    const tJob neighbour([&] { second.run(); });
+    board.run();
 }
 
 TEST(Stress, EveryRunEndsAsItShould) {
@@ -74,6 +75,9 @@ TEST(Stress, EveryRunEndsAsItShould) {
         tSteadyClock::now() + std::chrono::seconds(getNumber("STRESS_SECONDS").value_or(givenSeed ? 0 : 4));
     std::cout << "seeds from " << first << std::endl;
 
+    std::vector<std::shared_ptr<nAcquisition::tImageFolder>> images;  // or each seed would write them anew
+    for (const nSylRLP100::tBoardDescriptor* board : nAcquisition::getSimulatedBoards())
+        images.push_back(nAcquisition::tImageFolder::provide(*board));
     tJournal journal;
     const tWatchdog watchdog(journal);
     u64 done = 0, failures = 0;
@@ -86,6 +90,7 @@ TEST(Stress, EveryRunEndsAsItShould) {
         ADD_FAILURE() << journal.getText() << "Run it again with STRESS_SEED=" << seed
                       << ", and with STRESS_SECONDS=60 too if it does not fail each time.";
     }
+    tJob::endIdleThreads();
     journal.count("seeds", "run", done);
     journal.count("seeds", "failed", failures);
     std::cout << journal.getTally();

@@ -21,7 +21,8 @@ void tReader::configureBuffer(tTask& task, tStatus2& status) const {
     setOrReset(task, kInputBufferSize, hasRing && (bufferSize_ != 0 || !isFinite()),
                bufferSize_ != 0 ? bufferSize_ : ample, status);
     setOrReset(task, kOverwriteMode, hasRing, overwrites_ ? kOverwrite : kDoNotOverwrite, status);
-    setOrReset(task, kReadWaitMode, !isOnDemand_ && isBuffered(), waitMode_, status);
+    setOrReset(task, kReadWaitMode, !isOnDemand_ && (isBuffered() || waitMode_ == kWaitBlocking), waitMode_,
+               status);
 }
 
 // ---- Reading

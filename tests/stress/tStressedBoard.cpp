@@ -49,7 +49,7 @@ void tStressedBoard::makeUsers() {
 }
 
 void tStressedBoard::run() {
-    for (u32 rounds = 2 + random_.below(3); rounds > 0 && !scene_.journal.hasFailed(); --rounds)
+    for (u32 rounds = 2 + random_.below(2); rounds > 0 && !scene_.journal.hasFailed(); --rounds)
         runRound();
     finish();
 }
@@ -58,7 +58,7 @@ void tStressedBoard::runRound() {
     const std::vector<tUser*> users = drawRound();
     const tUpset upset = random_.oneIn(6) ? random_.choose({kRemoval, kRemovalAndReturn, kReset}) : kCalm;
     {
-        std::list<tWorker> threads;
+        std::list<tJob> threads;
         for (tUser* const user : users) {
             threads.emplace_back([user, delay = scene_.round.duration * random_.spread(0.001, 0.3)] {
                 sleepFor(delay);

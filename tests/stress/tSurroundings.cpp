@@ -24,7 +24,7 @@ void tSurroundings::add(f64 delay, tEvent event) {
 
 void tSurroundings::begin() {
     if (!entries_.empty())
-        worker_.emplace([this] { run(); });
+        job_.emplace([this] { run(); });
 }
 
 void tSurroundings::run() {

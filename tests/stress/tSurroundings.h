@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "kvhostp/tWaitPoint.h"
-#include "kvhostp/tWorker.h"
+#include "stress/tJob.h"
 
 namespace nStress {
 
@@ -33,7 +33,7 @@ class tSurroundings {
     std::mutex mutex_;
     tWaitPoint over_;
     bool isOver_ = false;
-    std::optional<tWorker> worker_;
+    std::optional<tJob> job_;
 };
 
 }  // namespace nStress

@@ -41,20 +41,28 @@ void tTaskUser::rest() {
     scene_.round.dmaChannels += task_ != nullptr && isByDMA_;
 }
 
+// Now and then he starts the task again as it is.
 void tTaskUser::run() {
     constexpr const char* kMishaps[]{"none", "abort", "stop", "overflow or underflow", "overrun"};
-    note(describe(), "; mishap: ", kMishaps[mishap_]);
-    scene_.journal.count("mishaps", kMishaps[mishap_]);
-    isAborted_ = hasMishapBegun_ = false;
-    otherStopCode_ = 0;
     if (task_ == nullptr)
         succeeds("create", [&](tStatus2& s) { task_ = std::make_unique<tTask>(u"", s); });
-    if (mishap_ == kAbort)
-        expectMishap();
-    if (reserve())
-        use();
-    awaitMishap();
-    giveBack();
+    for (isRerun_ = false;; isRerun_ = true) {
+        note(describe(), "; mishap: ", kMishaps[mishap_]);
+        scene_.journal.count("mishaps", kMishaps[mishap_]);
+        isAborted_ = hasMishapBegun_ = false;
+        otherStopCode_ = 0;
+        if (mishap_ == kAbort)
+            expectMishap();
+        const bool isReserved = isRerun_ || reserve();
+        if (isReserved)
+            use();
+        awaitMishap();
+        if (!isReserved || scene_.isUpset || !random_.oneIn(3))
+            return giveBack();
+        scene_.journal.count("runs without a change", kind);
+        if (random_.oneIn(2))
+            mishap_ = kNoMishap;
+    }
 }
 
 bool tTaskUser::reserve() {
@@ -73,6 +81,8 @@ void tTaskUser::changeChannels(tStatus2& status) {
     while (created_.size() > channels_.size() ||
            !std::equal(created_.begin(), created_.end(), channels_.begin())) {
         task_->removeChannel(widen(created_.back()), status);
+        if (status.code < 0)
+            return;
         created_.pop_back();
     }
     while (created_.size() < channels_.size()) {

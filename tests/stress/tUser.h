@@ -87,6 +87,7 @@ class tTaskUser : public tUser {
     void checkEnd(i32 error);
 
     std::unique_ptr<tTask> task_;
+    bool isRerun_ = false;
     // What was drawn
     std::vector<std::string> channels_;
     bool isByDMA_ = false;
@@ -101,7 +102,7 @@ class tTaskUser : public tUser {
     void giveBack();
 
     std::vector<std::string> created_;
-    std::optional<tWorker> other_;
+    std::optional<tJob> other_;
 };
 
 }  // namespace nStress

@@ -43,13 +43,9 @@ void tWriter::configureBuffer(tTask& task, tStatus2& status) const {
 // ---- Writing
 
 void tWriter::use() {
-    salt_ = random_.next();
-    written_ = 0;
     i32 writeCode = 0, stopCode = 0;
     {
-        // What an earlier run has left in the buffer goes with the commit.
-        if (!succeeds("uncommit", [&](tStatus2& s) { task_->uncommit(s); }) ||
-            !expect("the first write", write(firstWrite_, 0)))
+        if (!fill())
             return;
         takeFromPins();
         codes_.clear();
@@ -62,13 +58,26 @@ void tWriter::use() {
         expectMishap();
         meetRival();
         writeCode = feed();
-        if (writeCode == 0)
+        if (writeCode == 0 && !mayBeCancelled())  // else he may not have given it all
             awaitEnd();
         stopCode = take("stop", [&](tStatus2& s) { task_->stop(s); });
     }
     awaitMishap();
     takeFromPins();
     checkRun(writeCode, stopCode);
+    hasEndedAlone_ = mishap_ != kAbort && mishap_ != kStop;
+}
+
+// A buffer that is repeated serves the next run too. What he has written after another thread's stop would.
+bool tWriter::fill() {
+    const bool isAsLeft = std::exchange(hasEndedAlone_, false) && isRerun_;
+    if (isAsLeft && source_ != kFeeding && random_.oneIn(2)) {
+        return true;
+    }
+    salt_ = random_.next();
+    written_ = 0;
+    return (isAsLeft || !isRerun_ || succeeds("uncommit", [&](tStatus2& s) { task_->uncommit(s); })) &&
+           expect("the first write", write(firstWrite_, 0));
 }
 
 // A cancel takes the buffer's content with it, and interrupts begin to refill before the start.
@@ -192,6 +201,7 @@ void tWriter::checkRun(i32 writeCode, i32 stopCode) {
                                             : error != 0    ? "loss"
                                             : isComplete    ? "complete"
                                                             : "stopped");
+    check(!hasHiddenGap() || error != 0, "clocks have passed without a sample");
     check(!isFinite() || getShown() <= length_, "too many updates");
     check(error == 0 || isCancel(error) || mayFail(error), "the run ends with ", error);
     check(writeCode == 0 || writeCode == error || isCancel(writeCode) ||

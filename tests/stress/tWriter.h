@@ -17,6 +17,7 @@ class tWriter : public tClockedUser {
 
     virtual void connect(tSurroundings&) {}
     virtual void takeFromPins() = 0;  // appends to `codes_` what they have shown since the last call
+    virtual bool hasHiddenGap() { return false; }  // that only an error would excuse
     virtual i32 getCode(u32 channel, u64 sample) const = 0;
     virtual f64 toValue(i32 code) const = 0;
     virtual u32 getDepth() const = 0;    // of the FIFO, in samples of each channel
@@ -38,6 +39,7 @@ class tWriter : public tClockedUser {
     std::vector<i32> codes_;
 
   private:
+    bool fill();
     bool startFilled();
     i32 feed();
     i32 awaitEnd();
@@ -48,6 +50,7 @@ class tWriter : public tClockedUser {
     u32 firstWrite_ = 0;
     bool isLazy_ = false;            // he may be late with his samples
     bool mayHaveCommitted_ = false;  // his last start or write, after a cancel
+    bool hasEndedAlone_ = false;     // the last run
     std::vector<f64> values_;
 };
 

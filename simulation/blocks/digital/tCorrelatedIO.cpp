@@ -24,6 +24,7 @@ void tCorrelatedIO::clearInput() {
 
 void tCorrelatedIO::clearOutput() {
     outputFIFO_.clear();
+    isDry_ = false;
     events_.clear(kDOUnderflowEvent | kDOOverrunEvent);
 }
 
@@ -91,8 +92,10 @@ void tCorrelatedIO::putOut() {
     signals_.pulse(kOutputClock);
     if (outputFIFO_.isEmpty()) {
         events_.set(kDOUnderflowEvent);
+        isDry_ = true;
         return;
     }
+    gaps_ += std::exchange(isDry_, false);
     const u8 sample = outputFIFO_.take();
     putOut_.note(sample);
     port_.setCorrelatedOutput(sample);

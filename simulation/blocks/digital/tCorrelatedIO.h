@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "simulation/blocks/digital/tPort.h"
@@ -36,6 +37,7 @@ class tCorrelatedIO {
 
     void setInput(std::function<u8(u8 levels)> sample) { makeSample_ = std::move(sample); }
     std::vector<u8> takeOutput() { return putOut_.take(); }
+    u64 takeGaps() { return std::exchange(gaps_, 0); }
     void force(u32 events) { events_.set(events); }
 
     void onSource(u32 code, tEvent event);
@@ -94,6 +96,8 @@ class tCorrelatedIO {
     std::optional<u32> inputChannel_, outputChannel_;
     std::function<u8(u8 levels)> makeSample_;
     tRecording<u8> putOut_;
+    bool isDry_ = false;  // the last clock has found no sample
+    u64 gaps_ = 0;
 };
 
 }  // namespace nSimulation
