@@ -153,7 +153,10 @@ class tAnalogReader final : public tReader {
             meetRival();
             sleepFor(duration_ / 8);
         }
-        succeeds("stop", [&](tStatus2& s) { task_->stop(s); });
+        // An older board warns of any record that has not ended.
+        const i32 code = take("stop", [&](tStatus2& s) { task_->stop(s); });
+        if (!(code == kWarningStoppedEarly && scene_.isOlder() && mayBeCancelled()))
+            expect("the stop", code);
         compare(0, 1 + std::max(lag_, 1u));
     }
 

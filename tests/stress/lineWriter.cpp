@@ -38,10 +38,7 @@ class tLineWriter final : public tWriter {
     }
 
     void connect(tSurroundings&) override { scene_.board.takeDigitalOutputGaps(); }
-    // A finite run by DMA that fits the FIFO waits for samples that come late.
-    bool hasHiddenGap() override {
-        return scene_.board.takeDigitalOutputGaps() != 0 && !(isByDMA_ && isFinite() && length_ < getDepth());
-    }
+    bool hadGap() override { return scene_.board.takeDigitalOutputGaps() != 0; }
     void force(tMishap mishap) override {
         scene_.board.force(mishap == kBufferFault ? nSimulation::tFault::kDOUnderflow
                                                   : nSimulation::tFault::kDOOverrun);

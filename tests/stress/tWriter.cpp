@@ -146,8 +146,13 @@ bool tWriter::mayFail(i32 code) const {
                               (isFinite() && length_ <= std::min(getReserve(), firstWrite_));
     const bool isTooSlow = isByInterrupts && !scene_.keepsUp(rate_, getReserve()) && !isAllOnBoard;
     // Lines by DMA: the last sample may be out before the driver hears that it was moved.
-    const bool isEndInDoubt =
-        !isAnalog() && isFinite() && !isAllOnBoard && !scene_.keepsUp(rate_, getReserve());
+    const bool isEndInDoubt = !isAnalog() && isFinite() && getShown() >= length_ && !isAllOnBoard &&
+                              !scene_.keepsUp(rate_, getReserve());
+    // DMA keeps the FIFO full, but for a stall before the start.
+    const bool isStalled =
+        isByDMA_ && scene_.hasStallBegun &&
+        (wasStalledAtStart_ || rate_ * scene_.round.stall >= getDepth() / 2 * f64{kSecond} ||
+         bufferSize_ < getDepth());
     // He stops writing after `length_` samples, or when the stop is due.
     const bool mayBeDry = source_ == kFeeding && (isLazy_ || !isFinite() || written_ < length_ ||
                                                   (scene_.isRealTime() && bufferSize_ < length_));
@@ -201,7 +206,7 @@ void tWriter::checkRun(i32 writeCode, i32 stopCode) {
                                             : error != 0    ? "loss"
                                             : isComplete    ? "complete"
                                                             : "stopped");
-    check(!hasHiddenGap() || error != 0, "clocks have passed without a sample");
+    check(!hadGap() || error != 0, "clocks have passed without a sample");
     check(!isFinite() || getShown() <= length_, "too many updates");
     check(error == 0 || isCancel(error) || mayFail(error), "the run ends with ", error);
     check(writeCode == 0 || writeCode == error || isCancel(writeCode) ||

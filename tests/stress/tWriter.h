@@ -16,8 +16,8 @@ class tWriter : public tClockedUser {
     void use() override;
 
     virtual void connect(tSurroundings&) {}
-    virtual void takeFromPins() = 0;  // appends to `codes_` what they have shown since the last call
-    virtual bool hasHiddenGap() { return false; }  // that only an error would excuse
+    virtual void takeFromPins() = 0;         // appends to `codes_` what they have shown since the last call
+    virtual bool hadGap() { return false; }  // that does not show in the codes
     virtual i32 getCode(u32 channel, u64 sample) const = 0;
     virtual f64 toValue(i32 code) const = 0;
     virtual u32 getDepth() const = 0;    // of the FIFO, in samples of each channel
