@@ -248,6 +248,7 @@ class tAnalogReader final : public tReader {
     }
     i32 getOverrunCode() const override { return kStatusConverterOverrun; }
     bool countsItsRecord() const override { return true; }
+    bool staysOnBoard() const override { return condition_ == kAfterAcquisition; }
     bool keepsUp() const override { return scene_.keepsUp(rate_ * getChannelCount(), getHalfLevel()); }
     // What the board has converted is there soon. DMA brings it each millisecond, and the look that confirms
     // it may be half a one older; interrupts bring half a FIFO. An FPGA passes samples on when it has a block
@@ -260,6 +261,7 @@ class tAnalogReader final : public tReader {
                (block + (isByDMA_ && condition_ != kFIFOHalfFull ? 0 : getHalfLevel())) / getChannelCount() +
                3;
     }
+    u32 getDepth() const override { return fifo_.sizeInBytes / fifo_.sampleSizeInBytes / getChannelCount(); }
     u32 getHalfLevel() const {  // samples
         return (fifo_.inputWindow != nullptr ? fifo_.inputWindow->halfLevelInBytes : fifo_.sizeInBytes / 2) /
                fifo_.sampleSizeInBytes;

@@ -16,8 +16,9 @@ class tCalibrationUser final : public tUser {
     void draw() override {
         const bool isAnalog =
             scene_.descriptor.calRecord->temperatureSensor == nSylRLP100::tTemperatureSensorKind::kLM50;
-        measures_ = random_.oneIn(isAnalog ? 8 : 2) &&
-                    !(isAnalog && (scene_.isRealTime() || scene_.round.hasInputFault));
+        measures_ =
+            random_.oneIn(isAnalog ? 8 : 2) &&
+            !(isAnalog && (scene_.isRealTime() || scene_.round.hasInputFault || scene_.round.stall != 0));
         needsInputs_ = scene_.round.needsInputsForTemperature = measures_ && isAnalog;
         scene_.round.dmaChannels += needsInputs_;
     }

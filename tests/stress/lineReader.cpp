@@ -66,7 +66,8 @@ class tLineReader final : public tReader {
         return static_cast<u64>(rate_ * delay / kSecond) + kLongestBurst + (isByDMA_ ? 0 : depth_ / 2);
     }
     // A stop empties the FIFO, and only DMA has kept it empty.
-    u64 getMostDroppedByStop() const override { return isByDMA_ ? 0 : ~u32{0}; }
+    u64 getMostDroppedByStop() const override { return isByDMA_ ? getHeldUp() : ~u32{0}; }
+    u32 getDepth() const override { return depth_; }
 
     static constexpr f64 kAccessesForSample = 3;
 

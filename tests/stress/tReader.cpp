@@ -15,8 +15,8 @@ void tReader::drawBuffer() {
 
 void tReader::configureBuffer(tTask& task, tStatus2& status) const {
     const bool hasRing = !isOnDemand_ && isBuffered() && !isRecordAtEnd_;
-    const f64 longest =
-        4 * (duration_ + scene_.getDelay()) + (scene_.isRealTime() ? kSecond : 5 * kMillisecond);
+    const f64 longest = 4 * (duration_ + scene_.getDelay() + scene_.round.stall) +
+                        (scene_.isRealTime() ? kSecond : 5 * kMillisecond);
     const u32 ample = static_cast<u32>(rate_ * longest / kSecond) + 2 * kLongestBurst;
     setOrReset(task, kInputBufferSize, hasRing && (bufferSize_ != 0 || !isFinite()),
                bufferSize_ != 0 ? bufferSize_ : ample, status);
@@ -110,7 +110,8 @@ i32 tReader::read(u32 samples, u32 timeout) {
         const u64 made = countSamples();
         if (isBuffered() && !isRecordAtEnd_ && scene_.isPunctual() && (isByDMA_ || keepsUp()) &&
             bufferSize_ == 0 && !hasMishapBegun_ && !scene_.isUpset && getWarning() == 0)
-            check(made <= getDelivered() + getMostUnderWay(), "the board has ", made, " and keeps them");
+            check(made <= getDelivered() + getMostUnderWay() + getHeldUp(), "the board has ", made,
+                  " and keeps them");
     }
     return code;
 }
@@ -163,13 +164,20 @@ bool tReader::mayLose(i32 code) const {
     switch (code) {
         case kStatusFIFOOverflow:
             return (mishap_ == kBufferFault && hasMishapBegun_) ||
-                   (isByDMA_ ? isTight : !isByInterrupts || !keepsUp());
+                   (isByDMA_ ? isTight || getHeldUp() >= getDepth() / 2 : !isByInterrupts || !keepsUp());
         case kStatusSamplesRefused:
             return isByInterrupts && !overwrites_ && (isTight || (!isFinite() && !keepsUp()));
         case kStatusTooMuchAtOnce: return isByInterrupts && !keepsUp();
         case kStatusBufferOverwritten: return overwrites_;
         default: return false;
     }
+}
+
+// The samples that come while DMA stands still.
+u64 tReader::getHeldUp() const {
+    return isByDMA_ && scene_.hasStallBegun
+               ? static_cast<u64>(rate_ * scene_.round.stall / kSecond) + kLongestBurst
+               : 0;
 }
 
 void tReader::checkRecord(i32 stopCode) {
@@ -200,10 +208,12 @@ void tReader::checkRecord(i32 stopCode) {
         check(endCode_ == 0 || isLost || (mishap_ == kStop && endCode_ == kStatusRunHasEnded),
               "the reading ends with ", endCode_);
     } else if (isLost) {
-        if (endCode_ != kStatusBufferOverwritten)
+        // A record that waits on the board has told of its end before its transfer, and a forced fault may
+        // come between.
+        if (endCode_ != kStatusBufferOverwritten && !(staysOnBoard() && samplesAtFault_ == made))
             checkEnd(endCode_);
         if (isByDMA_ && bufferSize_ == 0 && !isRecordAtEnd_ && scene_.isPunctual() && getWarning() == 0)
-            check(delivered + getMostUnderWay() >=
+            check(delivered + getMostUnderWay() + getHeldUp() >=
                       std::min<u64>(samplesAtFault_, isFinite() ? length_ : ~u64{0}),
                   "samples from before the fault at ", samplesAtFault_, " are missing");
     } else {

@@ -21,6 +21,7 @@ class tReader : public tClockedUser {
     virtual u32 getFrameSize() const = 0;
 
     virtual bool mayLose(i32 code) const;
+    virtual u32 getDepth() const = 0;  // of the FIFO, in samples of each channel
     virtual bool keepsUp() const = 0;  // by interrupts
     // The samples that may still be on the board, at a time-out and after a stop.
     virtual u64 getMostUnderWay() const = 0;
@@ -31,6 +32,7 @@ class tReader : public tClockedUser {
     // The board does, and then a stop is not early. What a full buffer has left in the FIFO, the read tells
     // of.
     virtual bool countsItsRecord() const { return false; }
+    virtual bool staysOnBoard() const { return false; }
 
     void drawBuffer();
     void configureBuffer(tTask& task, tStatus2& status) const;
@@ -38,6 +40,7 @@ class tReader : public tClockedUser {
     i32 read(u32 samples, u32 timeout);
     void compare(u64 first, u64 stride = 1);
     void noteFault() { samplesAtFault_ = countSamples(); }
+    u64 getHeldUp() const;
     u64 getDelivered() const { return codes_.size() / channels_.size(); }
 
     bool isRecordAtEnd_ = false, overwrites_ = false;

@@ -47,6 +47,7 @@ struct tRound {
 
     f64 duration = 0;     // nanoseconds, about
     f64 latency = 0;      // of the interrupts
+    f64 stall = 0;        // for which DMA stands still, once
     f64 accessRate = 0;   // of all interrupt handlers, in a second
     f64 longestTurn = 0;  // accesses, when each handler has most to do
     u32 dmaChannels = 0;  // that somebody holds or wants
@@ -85,6 +86,7 @@ struct tScene {
     tRound round = {};
     // In this round the board is removed or reset, and that has begun.
     std::atomic<bool> isUpset = false;
+    std::atomic<bool> hasStallBegun = false;
 };
 
 }  // namespace nStress

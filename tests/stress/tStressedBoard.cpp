@@ -65,6 +65,9 @@ void tStressedBoard::runRound() {
                 user->run();
             });
         }
+        if (scene_.round.stall != 0)
+            threads.emplace_back(
+                [this, delay = scene_.round.duration * random_.spread(0.05, 1)] { stallDMA(delay); });
         if (upset != kCalm)
             cause(upset);
     }
@@ -74,9 +77,10 @@ void tStressedBoard::runRound() {
 
 std::vector<tUser*> tStressedBoard::drawRound() {
     tRound& round = scene_.round = {};
-    scene_.isUpset = false;
+    scene_.isUpset = scene_.hasStallBegun = false;
     round.duration = random_.spread(0.5, scene_.isRealTime() ? 10 : 60) * kMillisecond;
     round.latency = random_.oneIn(2) ? random_.spread(kMicrosecond, 10 * kMillisecond) : 0;
+    round.stall = random_.oneIn(5) ? round.duration * random_.spread(0.01, 1) : 0;
     scene_.board.setInterruptLatency(static_cast<u64>(round.latency));
     std::vector<tUser*> users;
     const u32 share = 3 + random_.below(8);  // of ten
@@ -94,6 +98,15 @@ std::vector<tUser*> tStressedBoard::drawRound() {
     scene_.journal.count("rounds with so many users at once", std::to_string(users.size()));
     scene_.journal.count("mishaps", "late interrupts", round.latency != 0);
     return users;
+}
+
+void tStressedBoard::stallDMA(f64 delay) {
+    sleepFor(delay);
+    scene_.hasStallBegun = true;
+    scene_.journal.count("mishaps", "stalled DMA");
+    note(join("DMA stalls for ", scene_.round.stall / kMicrosecond, " us"));
+    scene_.board.stallDMA(static_cast<u64>(scene_.round.stall));
+    sleepFor(scene_.round.stall);
 }
 
 void tStressedBoard::cause(tUpset upset) {

@@ -18,6 +18,7 @@ class tStressedBoard {
     void makeUsers();
     void runRound();
     std::vector<tUser*> drawRound();
+    void stallDMA(f64 delay);
     void cause(tUpset upset);
     void remove();
     void insert();

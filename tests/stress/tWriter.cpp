@@ -84,6 +84,7 @@ bool tWriter::fill() {
 bool tWriter::startFilled() {
     const i32 code = take("start", [&](tStatus2& s) { task_->start(s); });
     mayHaveCommitted_ = mayBeCancelled();
+    wasStalledAtStart_ = scene_.hasStallBegun;
     const bool isDry =
         code == kStatusFIFOUnderflow || code == kStatusNoSamplesToGenerate || code == kStatusSamplesRefused;
     return !(isDry && (mayBeCancelled() || mayFail(code))) && expect("start", code);
@@ -151,8 +152,7 @@ bool tWriter::mayFail(i32 code) const {
     // DMA keeps the FIFO full, but for a stall before the start.
     const bool isStalled =
         isByDMA_ && scene_.hasStallBegun &&
-        (wasStalledAtStart_ || rate_ * scene_.round.stall >= getDepth() / 2 * f64{kSecond} ||
-         bufferSize_ < getDepth());
+        (wasStalledAtStart_ || rate_ * scene_.round.stall >= getDepth() / 2 * f64{kSecond});
     // He stops writing after `length_` samples, or when the stop is due.
     const bool mayBeDry = source_ == kFeeding && (isLazy_ || !isFinite() || written_ < length_ ||
                                                   (scene_.isRealTime() && bufferSize_ < length_));
@@ -160,7 +160,8 @@ bool tWriter::mayFail(i32 code) const {
         return true;
     switch (code) {
         case kStatusFIFOUnderflow:
-            return (mishap_ == kBufferFault && hasMishapBegun_) || isTooSlow || mayBeDry || isEndInDoubt;
+            return (mishap_ == kBufferFault && hasMishapBegun_) || isTooSlow || mayBeDry || isEndInDoubt ||
+                   isStalled;
         case kStatusDACOverrun:  // an underflow is taken for one when the FIFO has been filled again
             return isAnalog() && mayFail(kStatusFIFOUnderflow);
         case kStatusNoSamplesToGenerate:

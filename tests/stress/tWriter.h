@@ -50,7 +50,8 @@ class tWriter : public tClockedUser {
     u32 firstWrite_ = 0;
     bool isLazy_ = false;            // he may be late with his samples
     bool mayHaveCommitted_ = false;  // his last start or write, after a cancel
-    bool hasEndedAlone_ = false;     // the last run
+    bool wasStalledAtStart_ = false;
+    bool hasEndedAlone_ = false;  // the last run
     std::vector<f64> values_;
 };
 
