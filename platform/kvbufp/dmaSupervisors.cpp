@@ -2,6 +2,7 @@
 
 #include "kvbufp/streamSupervisors.h"
 #include "kvdiagp/statusHelpers.h"
+#include "kvrtp/findSupervisor.h"
 
 namespace nKvBufD100 {
 
@@ -63,8 +64,9 @@ bool tDMATapPrimitiveSupervisor::hasChannel(tStatus2& status) const {
 
 void tDMATransferCoordinatorPrimitiveSupervisor::link(nKvRt100::iPrimitiveSupervisorMap& map,
                                                       tStatus2& status) {
-    stream_ = find<nKvBufR100::tStreamBufferOwner>(settings_.getKernelModeStreamPrimitiveID(), map, status);
-    tap_ = find<iDMAChannelSupervisor>(settings_.getDMATapPrimitiveID(), map, status);
+    stream_ = nKvRt100::findSupervisor<nKvBufR100::tStreamBufferOwner>(
+        map, settings_.getKernelModeStreamPrimitiveID(), status);
+    tap_ = nKvRt100::findSupervisor<iDMAChannelSupervisor>(map, settings_.getDMATapPrimitiveID(), status);
 }
 
 void tDMATransferCoordinatorPrimitiveSupervisor::unlink(tStatus2&) {

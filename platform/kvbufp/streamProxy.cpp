@@ -2,6 +2,7 @@
 
 #include <map>
 #include <mutex>
+#include "kvrtp/findSupervisor.h"
 
 namespace nKvBufR100 {
 
@@ -18,8 +19,8 @@ std::map<std::string, tOffer> offers;
 }  // namespace
 
 void tStreamDispatcherSupervisor::link(nKvRt100::iPrimitiveSupervisorMap& map, nKvDiag100::tStatus2& status) {
-    source_ =
-        find<nKvStream100::iInputStreamPrimitiveSupervisor>(settings_.getStreamPrimitiveID(), map, status);
+    source_ = nKvRt100::findSupervisor<nKvStream100::iInputStreamPrimitiveSupervisor>(
+        map, settings_.getStreamPrimitiveID(), status);
 }
 
 void tStreamDispatcherSupervisor::linkResource(nKvDiag100::tStatus2& status) {

@@ -1,6 +1,7 @@
 #include "kvbufp/streamSupervisors.h"
 
 #include "kvdiagp/statusHelpers.h"
+#include "kvrtp/findSupervisor.h"
 
 namespace nKvBufR100 {
 
@@ -25,7 +26,7 @@ void tUserModeSupervisor<Settings, BoardSide>::initialize(const nKvRt100::iPrimi
 template <class Settings, class BoardSide>
 void tUserModeSupervisor<Settings, BoardSide>::link(nKvRt100::iPrimitiveSupervisorMap& map,
                                                     tStatus2& status) {
-    boardSide_ = this->template find<BoardSide>(settings_.getKernelPrimitiveID(), map, status);
+    boardSide_ = nKvRt100::findSupervisor<BoardSide>(map, settings_.getKernelPrimitiveID(), status);
 }
 
 template <class Settings, class BoardSide>

@@ -63,17 +63,6 @@ class tBufferSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
     virtual void stop() {}
     virtual void uncommit() {}
 
-    // The supervisor of this id as a T; any other gives kStatusWrongClass.
-    template <class T>
-    static T* find(u32 primitiveID, nKvRt100::iPrimitiveSupervisorMap& map, nKvDiag100::tStatus2& status) {
-        if (status.code < 0)
-            return nullptr;
-        T* const found = nKvBroker100::castTo<T>(map.getPrimitiveSupervisor(primitiveID, status));
-        if (found == nullptr)
-            raise(status, kStatusWrongClass);
-        return found;
-    }
-
     Settings settings_;
 };
 

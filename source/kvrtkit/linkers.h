@@ -3,8 +3,8 @@
 #include <type_traits>
 #include <vector>
 
+#include "kvrtp/findSupervisor.h"
 #include "kvrtp/scheduler.h"
-#include "kvrtp/supervisors.h"
 #include "kvvarorlp/statusHelpers.h"
 
 namespace nKvRtkit100 {
@@ -19,17 +19,6 @@ class iLinker {
     virtual void unlinkResource(nKvDiag100::tStatus2& status) = 0;
     virtual void unlink(nKvDiag100::tStatus2& status) = 0;
 };
-
-// The supervisor of this id as a T; any other gives kStatusWrongClass.
-template <class T>
-T* findSupervisor(nKvRt100::iPrimitiveSupervisorMap& map, u32 primitiveID, nKvDiag100::tStatus2& status) {
-    if (status.code < 0)
-        return nullptr;
-    T* const found = nKvBroker100::castTo<T>(map.getPrimitiveSupervisor(primitiveID, status));
-    if (found == nullptr)
-        setCode(&status.code, kStatusWrongClass);
-    return found;
-}
 
 enum class tLinkNeed { kRequired, kOptional };  // optional: the id may say that there is no supervisor
 
@@ -52,7 +41,7 @@ class tSingularLinker : public iLinker {
 
     void link(nKvRt100::iPrimitiveSupervisorMap& map, nKvDiag100::tStatus2& status) override {
         if (need_ == tLinkNeed::kRequired || supervisorID_ != nKvRt100::kNoPrimitiveID)
-            supervisor_ = findSupervisor<Supervisor>(map, supervisorID_, status);
+            supervisor_ = nKvRt100::findSupervisor<Supervisor>(map, supervisorID_, status);
     }
     void linkResource(nKvDiag100::tStatus2& status) override {
         if (supervisor_ == nullptr && need_ == tLinkNeed::kOptional)

@@ -7,6 +7,11 @@ tAttributeList::tAttributeList(tMembers exported, tMembers others)
     attributes_.insert(attributes_.end(), others);
 }
 
+void tAttributeList::addFirst(tAttributeBase& exported, tStatus2& status) {
+    if (tryAllocate(&status.code, [&] { attributes_.insert(attributes_.begin(), &exported); }))
+        ++exportedCount_;
+}
+
 void tAttributeList::setOwner(iTaskFacade* task) {
     for (tAttributeBase* attribute : attributes_)
         attribute->setOwner(task);

@@ -15,6 +15,7 @@ class tAttributeList : public iAttributeProvider {
     tAttributeList(const tAttributeList&) = delete;
     tAttributeList& operator=(const tAttributeList&) = delete;
 
+    void addFirst(tAttributeBase& exported, tStatus2& status);
     void setOwner(iTaskFacade* task);
 
     // The name is not looked at.

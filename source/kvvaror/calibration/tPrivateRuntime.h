@@ -23,6 +23,16 @@ class tPrivateRuntime {
     u32 takePrimitiveID(nKvRt100::iPrimitiveSettings& settings, tStatus2& status);
     void add(const nKvRt100::iPrimitiveSettings& settings, std::string_view supervisorName, tStatus2& status,
              tSide side = kBoardSide);
+    // Both for a block that only names the first primitive of one of the device's pools. Answers its id.
+    template <class Settings>
+    u32 addPooled(const nKvBroker100::tGUID& device, std::string_view pool, std::string_view supervisorName,
+                  tStatus2& status) {
+        Settings settings;
+        tryAllocate(&status.code, [&] { settings.setPrimitiveIdentifier({device, pool, 0}, status); });
+        const u32 primitiveID = takePrimitiveID(settings, status);
+        add(settings, supervisorName, status);
+        return primitiveID;
+    }
     // Reserves and links what was added. After an error, also an earlier one, nothing is left of the runtime.
     void reserve(tStatus2& status);
     // The release takes it back.

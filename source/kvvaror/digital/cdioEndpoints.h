@@ -20,9 +20,9 @@ class tCDIODMAEndpoint final : public nSylP100::iCDIODMAEndpoint,
     tCDIODMAEndpoint(Tap* const& tap, const Settings& settings) : tap_(tap), settings_(settings) {}
 
     void link(nKvRt100::iPrimitiveSupervisorMap& map, tStatus2& status) override {
-        channelSupervisor_ = nKvRtkit100::findSupervisor<nKvBufD100::iDMAChannelSupervisor>(
+        channelSupervisor_ = nKvRt100::findSupervisor<nKvBufD100::iDMAChannelSupervisor>(
             map, settings_.dmaChannelSupervisorId, status);
-        coordinatorSupervisor_ = nKvRtkit100::findSupervisor<nKvBufD100::iDMATransferCoordinatorSupervisor>(
+        coordinatorSupervisor_ = nKvRt100::findSupervisor<nKvBufD100::iDMATransferCoordinatorSupervisor>(
             map, settings_.transferCoordinatorSupervisorId, status);
     }
     void linkResource(tStatus2& status) override {
@@ -109,10 +109,9 @@ class tCDIOInterruptEndpoint final : public nSylP100::iCDIOInterruptEndpoint, pu
     tCDIOInterruptEndpoint(Tap* const& tap, const Settings& settings) : tap_(tap), settings_(settings) {}
 
     void link(nKvRt100::iPrimitiveSupervisorMap& map, tStatus2& status) override {
-        bufferSupervisor_ = nKvRtkit100::findSupervisor<typename Port::tBufferSupervisor>(
+        bufferSupervisor_ = nKvRt100::findSupervisor<typename Port::tBufferSupervisor>(
             map, settings_.bufferSupervisorId, status);
-        fifoSupervisor_ =
-            nKvRtkit100::findSupervisor<FIFOSupervisor>(map, settings_.fifoSupervisorId, status);
+        fifoSupervisor_ = nKvRt100::findSupervisor<FIFOSupervisor>(map, settings_.fifoSupervisorId, status);
     }
     void linkResource(tStatus2& status) override {
         if (tap_ == nullptr || bufferSupervisor_ == nullptr || fifoSupervisor_ == nullptr)

@@ -33,7 +33,7 @@ bool tChangeDetectionSup::controlOwn(u32 code, iControlParameterBlock*, iControl
 
 void tChangeDetectionSup::tPartners::link(nKvRt100::iPrimitiveSupervisorMap& map, tStatus2& status) {
     const auto find = [&]<class Supervisor>(Supervisor*& found, u32 id) {
-        found = id != kNoPrimitiveID ? nKvRtkit100::findSupervisor<Supervisor>(map, id, status) : nullptr;
+        found = id != kNoPrimitiveID ? nKvRt100::findSupervisor<Supervisor>(map, id, status) : nullptr;
     };
     find(reader_, owner_.settings_.digitalInputSupervisorID);
     find(dmaTap_, owner_.settings_.dmaTapSupervisorID);

@@ -52,10 +52,8 @@ void tManager::reserveRuntime(tStatus2& status) {
         tryAllocate(&status.code, [&] { outerAreas_.push_back(area); });
         return;
     }
-    tEEPROMSettings settings;
-    settings.setPrimitiveIdentifier({deviceGUID_, "tEEPROM", 0}, status);
-    primitiveID_ = runtime_.takePrimitiveID(settings, status);
-    runtime_.add(settings, descriptor_->eepromRecord->supervisorName, status);
+    primitiveID_ = runtime_.addPooled<tEEPROMSettings>(deviceGUID_, "tEEPROM",
+                                                       descriptor_->eepromRecord->supervisorName, status);
     runtime_.reserve(status);
     runtime_.commit(primitiveID_, status);
     undoOnError(status, [this](tStatus2& own) { runtime_.release(own); });

@@ -23,8 +23,8 @@ void tBaseAIDMATapSupervisor::wakeWaiting(tBaseAIDMATap& tap, tStatus2& status) 
 
 void tBaseAIDMATapSupervisor::tRemainderLinker::link(nKvRt100::iPrimitiveSupervisorMap& map,
                                                      tStatus2& status) {
-    fifo_ = nKvRtkit100::findSupervisor<tBaseAIDeviceFIFOSupervisor>(map, settings_.fifoSupervisorID, status);
-    coordinator_ = nKvRtkit100::findSupervisor<nKvBufD100::iDMATransferCoordinatorSupervisor>(
+    fifo_ = nKvRt100::findSupervisor<tBaseAIDeviceFIFOSupervisor>(map, settings_.fifoSupervisorID, status);
+    coordinator_ = nKvRt100::findSupervisor<nKvBufD100::iDMATransferCoordinatorSupervisor>(
         map, settings_.transferCoordinatorSupervisorID, status);
 }
 

@@ -3,7 +3,7 @@
 namespace nSylR100 {
 
 using nKvDiag100::tStatus2;
-using nKvRtkit100::findSupervisor;
+using nKvRt100::findSupervisor;
 
 tBaseAIInterruptTapSupervisor::tBaseAIInterruptTapSupervisor() {
     reservers_.members = {&primitive_, &use_};

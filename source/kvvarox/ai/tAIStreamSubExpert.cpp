@@ -93,21 +93,15 @@ void tAIStreamSubExpert::initialize(iTaskFacade* task, const tAIBoard& device, t
     bind(interruptTap_,    "AIInterruptTap",    supervisors.interruptTap);
     bind(dmaTap_,          "AIDMATap",          supervisors.dmaTap);
     // clang-format on
-    stream_.initialize(task, getUserModeEnvironment(), stream_.settings.getSupervisorClassName(), status);
-    buffer_.initialize(task, getBoardEnvironment(), buffer_.settings.getSupervisorClassName(), status);
-    immediateFlavor_ = nKvScale200::tStreamFlavorFactory::createInputStreamFlavor(status);
-    bufferedFlavor_ = nKvScale200::tStreamFlavorFactory::createBufferInputStreamFlavor(status);
-    dma_ = nKvBufX100::tDMAExpertFactory::createInputExpert(0, status);
+    paths_.initialize(task, status);
     if (status.code < 0)
         return;
-    dma_->initialize(task, status);
 
     // Who works with whom is the same in every compile.
-    stream_.settings.setKernelPrimitiveID(buffer_.getPrimitiveID(), status);
-    interruptTap_.settings.bufferSupervisorID = buffer_.getPrimitiveID();
+    interruptTap_.settings.bufferSupervisorID = paths_.buffer.getPrimitiveID();
     interruptTap_.settings.fifoSupervisorID = dmaTap_.settings.fifoSupervisorID = fifo_.getPrimitiveID();
-    dmaTap_.settings.dmaChannelSupervisorID = dma_->getTapParameterA(status);
-    dmaTap_.settings.transferCoordinatorSupervisorID = dma_->getTapParameterB(status);
+    dmaTap_.settings.dmaChannelSupervisorID = paths_.dma->getTapParameterA(status);
+    dmaTap_.settings.transferCoordinatorSupervisorID = paths_.dma->getTapParameterB(status);
     immediateTap_.settings.streamMode = immediateDMATap_.settings.streamMode = device.isSimulated;
     dmaTap_.settings.streamOverride = clockWait_.settings.skipWait = device.isSimulated;
 }
@@ -120,16 +114,6 @@ u32 tAIStreamSubExpert::compile(const tAITransferPlan& plan, tStatus2& status) {
         return compileImmediatePath(plan, status);
     return plan.values.mechanism == kInterrupts ? compileInterruptPath(plan, status)
                                                 : compileDMAPath(plan, status);
-}
-
-void tAIStreamSubExpert::keepOnly(std::initializer_list<const tSettingsManagerBase*> used, tStatus2& status) {
-    for (tSettingsManagerBase* manager : std::initializer_list<tSettingsManagerBase*>{
-             &interruptTap_, &stream_, &buffer_, &dmaTap_, &immediateTap_, &immediateDMATap_, &clockWait_}) {
-        if (std::ranges::count(used, manager) == 0)
-            manager->uncommit(status);
-    }
-    if (std::ranges::count(used, &dmaTap_) == 0)
-        dma_->reset(status);
 }
 
 void tAIStreamSubExpert::compileFIFO(const tAITransferPlan& plan, tStatus2& status) {
@@ -150,11 +134,9 @@ void tAIStreamSubExpert::compileFIFO(const tAITransferPlan& plan, tStatus2& stat
 // ---- By interrupts
 
 u32 tAIStreamSubExpert::compileInterruptPath(const tAITransferPlan& plan, tStatus2& status) {
-    keepOnly({&interruptTap_, &stream_, &buffer_}, status);
+    paths_.keepOnly({&interruptTap_}, status);
     const tAITiming& timing = plan.timing;
-    nKvBufR100::tBufferInputStreamUserModeSettings& stream = stream_.settings;
-    stream.setMainBufferSizeInSampleAggregates(plan.getBufferSize(), status);
-    stream.setSampleAggregateSizeInBytes(plan.scanSize, status);
+    nKvBufR100::tBufferInputStreamUserModeSettings& stream = paths_.stream.settings;
     stream.setIsContinuous(!timing.isFinite, status);
     stream.setIsOverwritingInMainBufferAllowed(plan.allowsOverwriting(), status);
     stream.setPreReferenceTriggerSampleAggregates(static_cast<u32>(timing.preTriggerSamples), status);
@@ -162,30 +144,27 @@ u32 tAIStreamSubExpert::compileInterruptPath(const tAITransferPlan& plan, tStatu
     stream.setSampleAggregatesPerSecond(plan.getRate(), status);
     applyWaitMode(stream, plan.attributes.waitMode.getCoercedValue(),
                   plan.attributes.sleepTime.getCoercedValue(), status);
-    stream_.commit(0, status);
-    buffer_.commit(0, status);
-    interruptTap_.commit(0, status);
 
-    castTo<nKvScale200::iBufferInputStreamFlavor>(bufferedFlavor_.get())
+    castTo<nKvScale200::iBufferInputStreamFlavor>(paths_.bufferedFlavor.get())
         ->setReadPositionCode(timing.getReadPosition(), status);
-    stream_.updateTerminal(terminal_, plan.scanSize, bufferedFlavor_.get(), status);
-    return stream_.getPrimitiveID();
+    return paths_.fileInterruptPath(plan.scanSize, plan.getBufferSize(), status);
 }
 
 // ---- By DMA
 
 u32 tAIStreamSubExpert::compileDMAPath(const tAITransferPlan& plan, tStatus2& status) {
-    keepOnly({&dmaTap_}, status);
+    paths_.keepOnly({&dmaTap_}, status);
     configureDMAExpert(plan, status);
-    dma_->finishConfiguration(status);
-    plan.attributes.bufferSize.setCoercedValue(dma_->getMainBufferSizeInSampleAggregates(status), status);
+    paths_.dma->finishConfiguration(status);
+    plan.attributes.bufferSize.setCoercedValue(paths_.dma->getMainBufferSizeInSampleAggregates(status),
+                                               status);
 
     const bool isAfterAcquisition = plan.values.condition == kAfterAcquisition;
     dmaTap_.settings.streamFlag = isAfterAcquisition;
     dmaTap_.settings.readsRemainder = plan.device.getSamplesPerWord() > 1 && !isAfterAcquisition;
     dmaTap_.commit(1, status);
-    dma_->acceptChanges(status);
-    return dma_->getStreamPrimitiveID(status);
+    paths_.dma->acceptChanges(status);
+    return paths_.dma->getStreamPrimitiveID(status);
 }
 
 void tAIStreamSubExpert::configureDMAExpert(const tAITransferPlan& plan, tStatus2& status) {
@@ -194,20 +173,17 @@ void tAIStreamSubExpert::configureDMAExpert(const tAITransferPlan& plan, tStatus
     constexpr u32 kBufferBesideLargeMemory = 1'000'000;
     const tAITiming& timing = plan.timing;
     const bool isAfterAcquisition = plan.values.condition == kAfterAcquisition;
-    dma_->setTransferFlag(!isAfterAcquisition, status);
-    dma_->setDeviceGUID(plan.device.guid, status);
-    dma_->setSampleAggregateSizeInBytes(plan.scanSize, status);
-    dma_->setIsContinuous(!timing.isFinite, status);
-    dma_->setSampleAggregatesPerSecond(plan.getRate(), status);
-    dma_->setPreReferenceTriggerSampleAggregates(timing.preTriggerSamples, status);
-    dma_->setTotalSampleAggregatesToAcquire(timing.samplesPerChannel, status);
-    dma_->setRequestCondition(plan.values.condition, status);
-    dma_->setReadPositionCode(isAfterAcquisition ? kReadFromOnboardMemory : timing.getReadPosition(), status);
-    dma_->setTransferGranule(timing.transferGranule, status);
-    dma_->setTransferGranuleEnabled(timing.transferGranule != 0, status);
-    dma_->setIsOverwritingInMainBufferAllowed(plan.allowsOverwriting(), status);
-    dma_->setTransferMode(kTransferMode, status);
-    applyWaitMode(*dma_, plan.attributes.waitMode.getCoercedValue(),
+    paths_.dma->setTransferFlag(!isAfterAcquisition, status);
+    paths_.describeDMA(plan.device.guid, plan.scanSize, plan.getRate(), timing.transferGranule, status);
+    paths_.dma->setIsContinuous(!timing.isFinite, status);
+    paths_.dma->setPreReferenceTriggerSampleAggregates(timing.preTriggerSamples, status);
+    paths_.dma->setTotalSampleAggregatesToAcquire(timing.samplesPerChannel, status);
+    paths_.dma->setRequestCondition(plan.values.condition, status);
+    paths_.dma->setReadPositionCode(isAfterAcquisition ? kReadFromOnboardMemory : timing.getReadPosition(),
+                                    status);
+    paths_.dma->setIsOverwritingInMainBufferAllowed(plan.allowsOverwriting(), status);
+    paths_.dma->setTransferMode(kTransferMode, status);
+    applyWaitMode(*paths_.dma, plan.attributes.waitMode.getCoercedValue(),
                   plan.attributes.sleepTime.getCoercedValue(), status);
 
     // What the board's memory can hold of a long record need not fit the host's too.
@@ -216,9 +192,9 @@ void tAIStreamSubExpert::configureDMAExpert(const tAITransferPlan& plan, tStatus
         timing.samplesPerChannel > kBufferBesideLargeMemory &&
         timing.samplesPerChannel - kBufferBesideLargeMemory <= plan.countOnboardScans();
     if (plan.attributes.bufferSize.isSet(status))
-        dma_->setMainBufferSizeInSampleAggregates(plan.getBufferSize(), status);
+        paths_.dma->setMainBufferSizeInSampleAggregates(plan.getBufferSize(), status);
     else if (canWaitOnBoard)
-        dma_->setMainBufferSizeInSampleAggregates(kBufferBesideLargeMemory, status);
+        paths_.dma->setMainBufferSizeInSampleAggregates(kBufferBesideLargeMemory, status);
 
     tDMAConfigParamBlock configuration;
     configuration.setEnumerated(
@@ -226,7 +202,7 @@ void tAIStreamSubExpert::configureDMAExpert(const tAITransferPlan& plan, tStatus
     configuration.set(kDMABytesPerTransfer, plan.device.getFIFO().wordSizeInBytes, status);
     configuration.set(kDMAAttribute3, kDMAAttribute3Value, status);
     configuration.set(kDMABytesPerCount, plan.scanSize, status);
-    dma_->setDMAConfiguration(configuration, status);
+    paths_.dma->setDMAConfiguration(configuration, status);
 }
 
 // ---- Without a buffer
@@ -234,7 +210,7 @@ void tAIStreamSubExpert::configureDMAExpert(const tAITransferPlan& plan, tStatus
 u32 tAIStreamSubExpert::compileImmediatePath(const tAITransferPlan& plan, tStatus2& status) {
     const tAITiming& timing = plan.timing;
     tImmediateTap& manager = plan.isByDMA() ? immediateDMATap_ : immediateTap_;
-    keepOnly({&manager, timing.isSinglePoint ? &clockWait_ : nullptr}, status);
+    paths_.keepOnly({&manager, timing.isSinglePoint ? &clockWait_ : nullptr}, status);
     if (timing.isSinglePoint)
         compileClockWait(timing, status);
 
@@ -254,10 +230,8 @@ u32 tAIStreamSubExpert::compileImmediatePath(const tAITransferPlan& plan, tStatu
     const bool drivesLoop = timing.loopSignal == kLoopSignal12530;
     const u32 scheduler = drivesLoop ? timing.schedulerActionID : nKvRt100::kNoPrimitiveID;
     tap.timedLoopAttachKind = drivesLoop ? kLoopSignal12530 : kNoLoopSignal;
-    manager.commit(std::exchange(tap.schedulerActionID, scheduler) != scheduler, status);
-
-    manager.updateTerminal(terminal_, plan.scanSize, immediateFlavor_.get(), status);
-    return manager.getPrimitiveID();
+    const bool isLinkNew = std::exchange(tap.schedulerActionID, scheduler) != scheduler;
+    return paths_.fileImmediatePath(manager, isLinkNew, plan.scanSize, status);
 }
 
 void tAIStreamSubExpert::compileClockWait(const tAITiming& timing, tStatus2& status) {
@@ -266,16 +240,6 @@ void tAIStreamSubExpert::compileClockWait(const tAITiming& timing, tStatus2& sta
     clockWait_.settings.uncheckedWaits = timing.uncheckedClocks;
     clockWait_.commit(0, status);
     clockWaitExpert_.initialize(clockWait_.getPrimitiveID(), task_, status);
-}
-
-void tAIStreamSubExpert::addTerminals(nKvExpert200::iItemAdder<nKvScale200::tTerminal>& collector,
-                                      u32& provided, tStatus2& status) {
-    if (status.code < 0)
-        return;
-    if (dmaTap_.isCommitted())
-        return dma_->addTerminals(collector, provided, status);
-    collector.addItem(terminal_, status);
-    provided = 1;
 }
 
 }  // namespace nSylX100

@@ -5,6 +5,7 @@
 
 #include "kvbufp/dmaExperts.h"
 #include "kvtaskp/scaling.h"
+#include "kvvarox/tStreamPaths.h"
 
 namespace nSylX100 {
 
@@ -206,12 +207,7 @@ void tAITransferPlan::chooseDMACondition(tStatus2& status) {
                   .add(kItemOnboardSamples, countOnboardScans())
                   .attribute(kAITransferCondition, values.condition));
     }
-    if (timing.transferGranule != 0 && getBufferSize() % timing.transferGranule != 0)
-        raise(status, kStatusBufferNotAMultipleOfInterval,
-              tReport()
-                  .addID(kItemProperty, kInputTransferGranule)
-                  .add(kItemRequestedValue, timing.transferGranule)
-                  .add(kItemBufferSize, getBufferSize()));
+    checkBufferForGranule(getBufferSize(), kInputTransferGranule, timing.transferGranule, status);
 
     // The FIFO counts words.
     const u32 samplesPerWord = device.getSamplesPerWord();

@@ -16,21 +16,15 @@ void tAOStreamSubExpert::initialize(const tAOBoard& device, u32 dacPrimitiveID, 
     const auto bind = [&](tSettingsManagerBase& manager, std::string_view supervisor) {
         manager.initialize(device.task, getBoardEnvironment(), supervisor, status);
     };
-    stream_.initialize(device.task, getUserModeEnvironment(), stream_.settings.getSupervisorClassName(),
-                       status);
     // clang-format off
-    bind(buffer_,          buffer_.settings.getSupervisorClassName());
     bind(immediateWriter_, device.getOutput().classNames->immediateWriter);
     bind(clockWait_,       "nSylR100::tAOWaitForNextSampleClockSupervisor");
     bind(interruptWriter_, "nSylR100::tAOInterruptWriterSupervisor");
     bind(dmaWriter_,       "nSylR100::tAO_DMAWriterSupervisor");
     // clang-format on
-    immediateFlavor_ = nKvScale200::tStreamFlavorFactory::createOutputStreamFlavor(status);
-    bufferedFlavor_ = nKvScale200::tStreamFlavorFactory::createBufferOutputStreamFlavor(status);
-    dma_ = nKvBufX100::tDMAExpertFactory::createOutputExpert(0, status);
+    paths_.initialize(device.task, status);
     if (status.code < 0)
         return;
-    dma_->initialize(device.task, status);
 
     // Who works with whom is the same in every compile.
     tryAllocate(&status.code, [&] {
@@ -41,10 +35,9 @@ void tAOStreamSubExpert::initialize(const tAOBoard& device, u32 dacPrimitiveID, 
     immediateWriter_.settings.dacSupervisorID = dacPrimitiveID;
     clockWait_.settings.timingSupervisorID = interruptWriter_.settings.timingSupervisorID =
         dmaWriter_.settings.timingSupervisorID = timingID_;
-    stream_.settings.setKernelPrimitiveID(buffer_.getPrimitiveID(), status);
-    interruptWriter_.settings.outputBufferSupervisorID = buffer_.getPrimitiveID();
-    dmaWriter_.settings.dmaChannelSupervisorID = dma_->getTapParameterA(status);
-    dmaWriter_.settings.transferCoordinatorSupervisorID = dma_->getTapParameterB(status);
+    interruptWriter_.settings.outputBufferSupervisorID = paths_.buffer.getPrimitiveID();
+    dmaWriter_.settings.dmaChannelSupervisorID = paths_.dma->getTapParameterA(status);
+    dmaWriter_.settings.transferCoordinatorSupervisorID = paths_.dma->getTapParameterB(status);
     immediateWriter_.settings.noDoneEvents = clockWait_.settings.skipWait = device.isSimulated;
 }
 
@@ -55,16 +48,6 @@ u32 tAOStreamSubExpert::compile(const tAOTransferPlan& plan, tAORefactorTimingEx
     if (!plan.isBuffered())
         return compileImmediatePath(plan, timing, status);
     return plan.isByInterrupts() ? compileInterruptPath(plan, status) : compileDMAPath(plan, status);
-}
-
-void tAOStreamSubExpert::keepOnly(std::initializer_list<const tSettingsManagerBase*> used, tStatus2& status) {
-    for (tSettingsManagerBase* manager : std::initializer_list<tSettingsManagerBase*>{
-             &interruptWriter_, &stream_, &buffer_, &dmaWriter_, &immediateWriter_, &clockWait_}) {
-        if (std::ranges::count(used, manager) == 0)
-            manager->uncommit(status);
-    }
-    if (std::ranges::count(used, &dmaWriter_) == 0)
-        dma_->reset(status);
 }
 
 // Whom a stream asks how far the output has come; nobody when the board plays from its own memory.
@@ -78,7 +61,7 @@ nKvRt100::tControlOperation tAOStreamSubExpert::getUpdateCounter(const tAOTransf
 
 u32 tAOStreamSubExpert::compileInterruptPath(const tAOTransferPlan& plan, tStatus2& status) {
     constexpr u32 kMostBytesPerInterrupt = 100'000;
-    keepOnly({&interruptWriter_, &stream_, &buffer_}, status);
+    paths_.keepOnly({&interruptWriter_}, status);
     // What plays from the board's memory goes there whole, and nothing needs more than the task has.
     const auto fitToTask = [&](u32 bytes) {
         return plan.isOnlyOnboard           ? plan.getBufferBytes()
@@ -86,9 +69,7 @@ u32 tAOStreamSubExpert::compileInterruptPath(const tAOTransferPlan& plan, tStatu
                                             : static_cast<u32>(std::min<u64>(bytes, plan.getTotalBytes()));
     };
 
-    nKvBufR100::tBufferOutputStreamUserModeSettings& stream = stream_.settings;
-    stream.setMainBufferSizeInSampleAggregates(plan.getBufferSize(), status);
-    stream.setSampleAggregateSizeInBytes(plan.updateSize, status);
+    nKvBufR100::tBufferOutputStreamUserModeSettings& stream = paths_.stream.settings;
     stream.setIsRegenerationFromMainBufferAllowed(plan.attributes.allowsRegeneration(), status);
     stream.setUseOnlyOnboardMemory(plan.isRepeatedByBoard(), status);
     stream.setSampleAggregatesProducedPrimitiveID(getUpdateCounter(plan).primitiveID, status);
@@ -96,8 +77,6 @@ u32 tAOStreamSubExpert::compileInterruptPath(const tAOTransferPlan& plan, tStatu
     stream.setDeviceFIFOTransferRequestConditionInBytes(fitToTask(plan.getConditionBytes()), status);
     applyWaitMode(stream, plan.attributes.waitMode.getCoercedValue(),
                   plan.attributes.sleepTime.getCoercedValue(), status);
-    stream_.commit(0, status);
-    buffer_.commit(0, status);
 
     const nSylRLP100::tAOCapabilityRecord& output = plan.device.getOutput();
     nSylR100::tAOInterruptWriterSettings& writer = interruptWriter_.settings;
@@ -111,18 +90,15 @@ u32 tAOStreamSubExpert::compileInterruptPath(const tAOTransferPlan& plan, tStatu
         fitToTask(plan.condition == kRequestOneSample ? plan.updateSize * plan.samplesPerRefill
                                                       : plan.getOnboardBytes());
     writer.adaptiveRefill = plan.condition == kRequestWholeFIFO;
-    interruptWriter_.commit(0, status);
-
-    stream_.updateTerminal(terminal_, plan.updateSize, bufferedFlavor_.get(), status);
-    terminal_.setMaskingEnabled(0, status);
-    return stream_.getPrimitiveID();
+    paths_.terminal.setMaskingEnabled(0, status);
+    return paths_.fileInterruptPath(plan.updateSize, plan.getBufferSize(), status);
 }
 
 // ---- By DMA
 
 u32 tAOStreamSubExpert::compileDMAPath(const tAOTransferPlan& plan, tStatus2& status) {
     using namespace nKvBufD100;
-    keepOnly({&dmaWriter_}, status);
+    paths_.keepOnly({&dmaWriter_}, status);
     const tAOTiming& timing = plan.timing;
     const nSylRLP100::tAOCapabilityRecord& output = plan.device.getOutput();
     const u32 transferUnit = output.transferGranularity * output.sampleSizeInBytes;
@@ -135,35 +111,31 @@ u32 tAOStreamSubExpert::compileDMAPath(const tAOTransferPlan& plan, tStatus2& st
     configuration.set(kDMABytesPerTransfer, transferUnit, status);
     configuration.set(kDMABytesPerCount, plan.updateSize, status);
 
-    dma_->setTransferGranule(timing.transferGranule, status);
-    dma_->setTransferGranuleEnabled(timing.transferGranule != 0, status);
-    dma_->setDeviceGUID(plan.device.guid, status);
-    dma_->setDMAConfiguration(configuration, status);
-    dma_->setSampleAggregateSizeInBytes(plan.updateSize, status);
-    dma_->setIsRegenerationFromMainBufferAllowed(plan.attributes.allowsRegeneration(), status);
+    paths_.describeDMA(plan.device.guid, plan.updateSize, timing.rate, timing.transferGranule, status);
+    paths_.dma->setDMAConfiguration(configuration, status);
+    paths_.dma->setIsRegenerationFromMainBufferAllowed(plan.attributes.allowsRegeneration(), status);
     // What plays from the board's memory is moved there once.
-    dma_->setUseOnlyOnboardMemory(plan.isRepeatedByBoard(), status);
-    dma_->setTotalSampleAggregatesToGenerate(
+    paths_.dma->setUseOnlyOnboardMemory(plan.isRepeatedByBoard(), status);
+    paths_.dma->setTotalSampleAggregatesToGenerate(
         plan.isOnlyOnboard ? plan.getBufferSize() : timing.samplesPerChannel, status);
-    dma_->setIsContinuous(timing.isContinuous() && !plan.isOnlyOnboard, status);
-    dma_->setSampleAggregatesPerSecond(timing.rate, status);
-    dma_->setMainBufferSizeInSampleAggregates(plan.getBufferSize(), status);
-    dma_->setTransferThreshold(0, status);
-    dma_->setSampleAggregatesProduced(getUpdateCounter(plan).primitiveID, getUpdateCounter(plan).controlCode,
-                                      status);
-    dma_->setIsOverTransferAllowed(0, status);
-    applyWaitMode(*dma_, plan.attributes.waitMode.getCoercedValue(),
+    paths_.dma->setIsContinuous(timing.isContinuous() && !plan.isOnlyOnboard, status);
+    paths_.dma->setMainBufferSizeInSampleAggregates(plan.getBufferSize(), status);
+    paths_.dma->setTransferThreshold(0, status);
+    paths_.dma->setSampleAggregatesProduced(getUpdateCounter(plan).primitiveID,
+                                            getUpdateCounter(plan).controlCode, status);
+    paths_.dma->setIsOverTransferAllowed(0, status);
+    applyWaitMode(*paths_.dma, plan.attributes.waitMode.getCoercedValue(),
                   plan.attributes.sleepTime.getCoercedValue(), status);
-    dma_->setIsOnboardMemoryPreloaded(1, status);
-    dma_->setOnboardMemorySizeInBytes(plan.getOnboardBytes(), status);
-    dma_->setTransferGranularityInBytes(transferUnit, status);
-    dma_->finishConfiguration(status);
+    paths_.dma->setIsOnboardMemoryPreloaded(1, status);
+    paths_.dma->setOnboardMemorySizeInBytes(plan.getOnboardBytes(), status);
+    paths_.dma->setTransferGranularityInBytes(transferUnit, status);
+    paths_.dma->finishConfiguration(status);
 
     dmaWriter_.settings.isContinuous = timing.isContinuous();
     dmaWriter_.settings.useOnlyOnboardMemory = plan.isOnlyOnboard;
     dmaWriter_.commit(1, status);
-    dma_->acceptChanges(status);
-    return dma_->getStreamPrimitiveID(status);
+    paths_.dma->acceptChanges(status);
+    return paths_.dma->getStreamPrimitiveID(status);
 }
 
 // ---- Without a buffer
@@ -171,7 +143,7 @@ u32 tAOStreamSubExpert::compileDMAPath(const tAOTransferPlan& plan, tStatus2& st
 u32 tAOStreamSubExpert::compileImmediatePath(const tAOTransferPlan& plan, tAORefactorTimingExpert& timing,
                                              tStatus2& status) {
     const bool hasClock = plan.timing.timingType == kSampleClock;
-    keepOnly({&immediateWriter_, hasClock ? &clockWait_ : nullptr}, status);
+    paths_.keepOnly({&immediateWriter_, hasClock ? &clockWait_ : nullptr}, status);
     if (hasClock) {
         clockWait_.settings.wfnscRecord = timing.fillWaitForNextSampleClockRecord(status);
         clockWait_.commit(1, status);
@@ -182,22 +154,8 @@ u32 tAOStreamSubExpert::compileImmediatePath(const tAOTransferPlan& plan, tAORef
     writer.stride = plan.device.getOutput().sampleSizeInBytes;
     writer.softwareUpdate = plan.timing.isSoftwareUpdate;
     writer.timingSupervisorID = plan.timing.isSoftwareUpdate ? timingID_ : 0;
-    immediateWriter_.commit(1, status);
-
-    immediateWriter_.updateTerminal(terminal_, plan.updateSize, immediateFlavor_.get(), status);
-    terminal_.setMaskingEnabled(1, status);
-    return immediateWriter_.getPrimitiveID();
-}
-
-void tAOStreamSubExpert::addTerminals(nKvExpert200::iItemAdder<nKvScale200::tTerminal>& collector,
-                                      u32& provided, tStatus2& status) {
-    if (status.code < 0)
-        return;
-    provided = 1;
-    if (dmaWriter_.isCommitted())
-        dma_->addTerminals(collector, provided, status);
-    else
-        collector.addItem(terminal_, status);
+    paths_.terminal.setMaskingEnabled(1, status);
+    return paths_.fileImmediatePath(immediateWriter_, 1, plan.updateSize, status);
 }
 
 // ---- The life of a run. A writer is armed before its buffer moves, and started after it.
@@ -207,30 +165,30 @@ using tDMAControls = nKvExpert200::iControlProviderExpert;
 // clang-format off
 void tAOStreamSubExpert::addCommitControlOperations(tControlAdder& adder, tStatus2& status) {
     addControlSteps({
-        {dmaWriter_, kControlCommit}, stepsOf<&tDMAControls::addCommitControlOperations>(dma_.get()),
-        {interruptWriter_, kControlCommit}, {stream_, kControlCommit}, {buffer_, kControlCommit},
+        {dmaWriter_, kControlCommit}, stepsOf<&tDMAControls::addCommitControlOperations>(paths_.dma.get()),
+        {interruptWriter_, kControlCommit}, {paths_.stream, kControlCommit}, {paths_.buffer, kControlCommit},
     }, adder, status);
 }
 
 void tAOStreamSubExpert::addStartControlOperations(tControlAdder& adder, tStatus2& status) {
     addControlSteps({
-        {dmaWriter_, kControlArm}, stepsOf<&tDMAControls::addStartControlOperations>(dma_.get()), {dmaWriter_, kControlStart},
-        {interruptWriter_, kControlArm}, {stream_, kControlStart}, {buffer_, kControlStart}, {interruptWriter_, kControlStart},
+        {dmaWriter_, kControlArm}, stepsOf<&tDMAControls::addStartControlOperations>(paths_.dma.get()), {dmaWriter_, kControlStart},
+        {interruptWriter_, kControlArm}, {paths_.stream, kControlStart}, {paths_.buffer, kControlStart}, {interruptWriter_, kControlStart},
     }, adder, status);
 }
 
 void tAOStreamSubExpert::addStopControlOperations(tControlAdder& adder, tStatus2& status) {
     addControlSteps({
         {immediateWriter_, kControlStop},
-        {dmaWriter_, kControlStop}, stepsOf<&tDMAControls::addStopControlOperations>(dma_.get()), {dmaWriter_, kControlDisarm},
-        {interruptWriter_, kControlStop}, {stream_, kControlStop}, {buffer_, kControlStop}, {interruptWriter_, kControlDisarm},
+        {dmaWriter_, kControlStop}, stepsOf<&tDMAControls::addStopControlOperations>(paths_.dma.get()), {dmaWriter_, kControlDisarm},
+        {interruptWriter_, kControlStop}, {paths_.stream, kControlStop}, {paths_.buffer, kControlStop}, {interruptWriter_, kControlDisarm},
     }, adder, status);
 }
 
 void tAOStreamSubExpert::addUncommitControlOperations(tControlAdder& adder, tStatus2& status) {
     addControlSteps({
-        stepsOf<&tDMAControls::addUncommitControlOperations>(dma_.get()), {dmaWriter_, kControlUncommit},
-        {stream_, kControlUncommit}, {buffer_, kControlUncommit}, {interruptWriter_, kControlUncommit},
+        stepsOf<&tDMAControls::addUncommitControlOperations>(paths_.dma.get()), {dmaWriter_, kControlUncommit},
+        {paths_.stream, kControlUncommit}, {paths_.buffer, kControlUncommit}, {interruptWriter_, kControlUncommit},
     }, adder, status);
 }
 // clang-format on

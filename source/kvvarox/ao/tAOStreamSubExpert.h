@@ -1,14 +1,13 @@
 #pragma once
 
-#include "kvbufp/dmaExperts.h"
-#include "kvbufp/streamSettings.h"
 #include "kvvarox/ao/tAOTransferPlan.h"
+#include "kvvarox/tStreamPaths.h"
 #include "kvvarox/timing/tWaitForNextSampleClockExpert.h"
 
 namespace nSylX100 {
 
 // The half of the analog-output device expert that leads the samples from the writer to the board: out of a
-// buffer by interrupts or by DMA, or straight into the DACs. Only the blocks of one path are filed.
+// buffer by interrupts or by DMA, or straight into the DACs.
 class tAOStreamSubExpert {
   public:
     void initialize(const tAOBoard& device, u32 dacPrimitiveID, u32 timingPrimitiveID, tStatus2& status);
@@ -16,7 +15,9 @@ class tAOStreamSubExpert {
     u32 compile(const tAOTransferPlan& plan, tAORefactorTimingExpert& timing, tStatus2& status);
 
     void addTerminals(nKvExpert200::iItemAdder<nKvScale200::tTerminal>& collector, u32& provided,
-                      tStatus2& status);
+                      tStatus2& status) {
+        paths_.addTerminals(collector, provided, status);
+    }
 
     // Those of the writer in use and of its buffer.
     void addCommitControlOperations(tControlAdder& adder, tStatus2& status);
@@ -31,7 +32,6 @@ class tAOStreamSubExpert {
     }
 
   private:
-    void keepOnly(std::initializer_list<const tSettingsManagerBase*> used, tStatus2& status);
     u32 compileInterruptPath(const tAOTransferPlan& plan, tStatus2& status);
     u32 compileDMAPath(const tAOTransferPlan& plan, tStatus2& status);
     u32 compileImmediatePath(const tAOTransferPlan& plan, tAORefactorTimingExpert& timing, tStatus2& status);
@@ -40,18 +40,14 @@ class tAOStreamSubExpert {
     u32 timingID_ = nKvRt100::kNoPrimitiveID;
 
     tSettingsManager<nSylR100::tAOInterruptWriterSettings> interruptWriter_;
-    tSettingsManager<nKvBufR100::tBufferOutputStreamUserModeSettings> stream_;
-    tSettingsManager<nKvBufR100::tBufferOutputStreamKernelModeSettings> buffer_;
 
     tSettingsManager<nSylR100::tAO_DMAWriterSettings> dmaWriter_;
-    std::unique_ptr<nKvBufX100::iOutputDMADataTransferExpert> dma_;
 
     tSettingsManager<nSylR100::tAOImmedWriterSettings> immediateWriter_;
     tSettingsManager<nSylR100::tAOWaitForNextSampleClockSettings> clockWait_;
     tWaitForNextSampleClockExpert clockWaitExpert_;
 
-    std::unique_ptr<nKvScale200::iStreamFlavor> immediateFlavor_, bufferedFlavor_;
-    nKvScale200::tTerminal terminal_;  // the DMA expert has its own
+    tStreamPaths<tOutputLibrary> paths_{dmaWriter_, interruptWriter_, {&immediateWriter_, &clockWait_}};
 };
 
 }  // namespace nSylX100

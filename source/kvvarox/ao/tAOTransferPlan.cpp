@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "kvvarox/rangeDescriptions.h"
+#include "kvvarox/tStreamPaths.h"
 
 namespace nSylX100 {
 
@@ -236,14 +237,11 @@ void tAOTransferPlan::checkTransferGranule(tStatus2& status) const {
     constexpr u32 kBytesPerWord = 4, kNarrowSampleBits = 16;
     const u32 granule = timing.transferGranule;
     const u64 sampleSize = device.getOutput().resolution > kNarrowSampleBits ? sizeof(u32) : sizeof(u16);
-    const auto describe = [&](tReport&& report) -> tReport& {
-        return report.addID(kItemProperty, kOutputTransferGranule).add(kItemRequestedValue, granule);
-    };
     if (sampleSize * channelCount * granule % kBytesPerWord != 0)
-        raise(status, kStatusIntervalNotAMultipleOfTransfer, describe(tReport()));
-    else if (granule != 0 && getBufferSize() % granule != 0)
-        raise(status, kStatusBufferNotAMultipleOfInterval,
-              describe(tReport()).add(kItemBufferSize, getBufferSize()));
+        raise(status, kStatusIntervalNotAMultipleOfTransfer,
+              tReport().addID(kItemProperty, kOutputTransferGranule).add(kItemRequestedValue, granule));
+    else
+        checkBufferForGranule(getBufferSize(), kOutputTransferGranule, granule, status);
 }
 
 // ---- What the timing engine must know of it

@@ -13,7 +13,6 @@ using nKvRt100::kControlArm, nKvRt100::kControlCommit, nKvRt100::kControlDisarm,
 
 namespace {
 
-using nKvScale200::tStreamFlavorFactory;
 using nSylP100::tCDIOSampleMode;
 using tCDIOFIFO = nSylP100::tCDIOFIFOObservable;
 using tClassNames = nSylRLP100::tCDIOClassNames;
@@ -28,8 +27,6 @@ struct tStreamRow {
     std::string_view unit;
     i32 transferGranuleID;
     tPrimitiveRow fifo, dmaTap, interruptTap, immediateTap;
-    std::unique_ptr<nKvScale200::iStreamFlavor> (*createBufferedFlavor)(tStatus2&),
-        (*createImmediateFlavor)(tStatus2&);
 };
 
 // clang-format off
@@ -38,14 +35,12 @@ constexpr tStreamRow kStreamRows[]{  // by tDigChannelType
      {"CDIFIFO",         &tClassNames::inputFIFO},
      {"CDIDMATap",       &tClassNames::inputDMATap},
      {"CDIInterruptTap", &tClassNames::inputInterruptTap},
-     {"CDIImmediateTap", &tClassNames::inputImmediateTap},
-     tStreamFlavorFactory::createBufferInputStreamFlavor, tStreamFlavorFactory::createInputStreamFlavor},
+     {"CDIImmediateTap", &tClassNames::inputImmediateTap}},
     {"tCDIOOutputStreamSettingsBuilder", kOutputTransferGranule,
      {"CDOFIFO",         &tClassNames::outputFIFO},
      {"CDODMATap",       &tClassNames::outputDMATap},
      {"CDOInterruptTap", &tClassNames::outputInterruptTap},
-     {"CDOImmediateTap", &tClassNames::outputImmediateTap},
-     tStreamFlavorFactory::createBufferOutputStreamFlavor, tStreamFlavorFactory::createOutputStreamFlavor},
+     {"CDOImmediateTap", &tClassNames::outputImmediateTap}},
 };
 // clang-format on
 
@@ -92,22 +87,16 @@ void tCDIOStreamSettingsBuilder<Parts>::initialize(iTaskFacade* task,
     bind(dmaTap_, row.dmaTap);
     bind(interruptTap_, row.interruptTap);
     bind(immediateTap_, row.immediateTap);
-    stream_.initialize(task, getUserModeEnvironment(), stream_.settings.getSupervisorClassName(), status);
-    buffer_.initialize(task, getBoardEnvironment(), buffer_.settings.getSupervisorClassName(), status);
-    bufferedFlavor_ = row.createBufferedFlavor(status);
-    immediateFlavor_ = row.createImmediateFlavor(status);
-    dma_ = createDMAExpert(status);
+    paths_.initialize(task, status);
     if (status.code < 0)
         return;
-    dma_->initialize(task, status);
 
     // Who works with whom is the same in every compile.
-    stream_.settings.setKernelPrimitiveID(buffer_.getPrimitiveID(), status);
-    interruptTap_.settings.bufferSupervisorId = buffer_.getPrimitiveID();
+    interruptTap_.settings.bufferSupervisorId = paths_.buffer.getPrimitiveID();
     interruptTap_.settings.fifoSupervisorId = immediateTap_.settings.fifoSupervisorId =
         fifo_.getPrimitiveID();
-    dmaTap_.settings.dmaChannelSupervisorId = dma_->getTapParameterA(status);
-    dmaTap_.settings.transferCoordinatorSupervisorId = dma_->getTapParameterB(status);
+    dmaTap_.settings.dmaChannelSupervisorId = paths_.dma->getTapParameterA(status);
+    dmaTap_.settings.transferCoordinatorSupervisorId = paths_.dma->getTapParameterB(status);
 }
 
 template <class Parts>
@@ -128,43 +117,18 @@ void tCDIOStreamSettingsBuilder<Parts>::compile(tStatus2& status) {
 }
 
 template <class Parts>
-void tCDIOStreamSettingsBuilder<Parts>::keepOnly(const tSettingsManagerBase* tap, tStatus2& status) {
-    if (tap != &dmaTap_) {
-        dmaTap_.uncommit(status);
-        dma_->reset(status);
-    }
-    if (tap != &interruptTap_) {
-        interruptTap_.uncommit(status);
-        stream_.uncommit(status);
-        buffer_.uncommit(status);
-    }
-    if (tap != &immediateTap_)
-        immediateTap_.uncommit(status);
-}
-
-template <class Parts>
 u32 tCDIOStreamSettingsBuilder<Parts>::compileDMAPath(tStatus2& status) {
     using namespace nKvBufD100;
     const tStreamRow& row = kStreamRows[Parts::kDirection];
     const tCDIOStream& plan = getPlan();
     const u32 sampleSize = board_->getSampleSizeInBytes();
-    keepOnly(&dmaTap_, status);
-    if (plan.transferGranule != 0 && plan.bufferSize % plan.transferGranule != 0)
-        raise(status, kStatusBufferNotAMultipleOfInterval,
-              tReport()
-                  .addID(kItemProperty, row.transferGranuleID)
-                  .add(kItemRequestedValue, plan.transferGranule)
-                  .add(kItemBufferSize, plan.bufferSize),
-              {row.unit});
+    paths_.keepOnly({&dmaTap_}, status);
+    checkBufferForGranule(plan.bufferSize, row.transferGranuleID, plan.transferGranule, status, {row.unit});
 
-    dma_->setDeviceGUID(board_->getDeviceGUID(), status);
-    dma_->setSampleAggregateSizeInBytes(sampleSize, status);
-    dma_->setIsContinuous(!plan.isFinite(), status);
-    dma_->setSampleAggregatesPerSecond(plan.rate, status);
-    dma_->setMainBufferSizeInSampleAggregates(plan.bufferSize, status);
-    dma_->setTransferGranule(plan.transferGranule, status);
-    dma_->setTransferGranuleEnabled(plan.transferGranule != 0, status);
-    applyWaitMode(*dma_, plan.waitMode, plan.sleepTime, status);
+    paths_.describeDMA(board_->getDeviceGUID(), sampleSize, plan.rate, plan.transferGranule, status);
+    paths_.dma->setIsContinuous(!plan.isFinite(), status);
+    paths_.dma->setMainBufferSizeInSampleAggregates(plan.bufferSize, status);
+    applyWaitMode(*paths_.dma, plan.waitMode, plan.sleepTime, status);
     tDMAConfigParamBlock configuration;
     configuration.set(kDMABytesPerTransfer, sampleSize, status);
     configuration.set(kDMAAttribute3, kDMAAttribute3Value, status);
@@ -172,19 +136,17 @@ u32 tCDIOStreamSettingsBuilder<Parts>::compileDMAPath(tStatus2& status) {
     dmaTap_.settings.finite = toSampleMode(plan);
     completeDMAPath(configuration, status);
 
-    dma_->setDMAConfiguration(configuration, status);
-    dma_->finishConfiguration(status);
+    paths_.dma->setDMAConfiguration(configuration, status);
+    paths_.dma->finishConfiguration(status);
     dmaTap_.commit(1, status);
     fifo_.commit(0, status);
-    return dma_->getStreamPrimitiveID(status);
+    return paths_.dma->getStreamPrimitiveID(status);
 }
 
 template <class Parts>
 u32 tCDIOStreamSettingsBuilder<Parts>::compileInterruptPath(tStatus2& status) {
     const tCDIOStream& plan = getPlan();
-    keepOnly(&interruptTap_, status);
-    stream_.settings.setMainBufferSizeInSampleAggregates(plan.bufferSize, status);
-    stream_.settings.setSampleAggregateSizeInBytes(board_->getSampleSizeInBytes(), status);
+    paths_.keepOnly({&interruptTap_}, status);
     auto& tap = interruptTap_.settings;
     tap.samplesPerInterrupt = 2 * board_->getFIFOSize();
     tap.sampleMode = toSampleMode(plan);
@@ -193,16 +155,12 @@ u32 tCDIOStreamSettingsBuilder<Parts>::compileInterruptPath(tStatus2& status) {
     completeInterruptPath(status);
 
     fifo_.commit(0, status);
-    stream_.commit(0, status);
-    buffer_.commit(0, status);
-    interruptTap_.commit(0, status);
-    stream_.updateTerminal(terminal_, board_->getSampleSizeInBytes(), bufferedFlavor_.get(), status);
-    return stream_.getPrimitiveID();
+    return paths_.fileInterruptPath(board_->getSampleSizeInBytes(), plan.bufferSize, status);
 }
 
 template <class Parts>
 u32 tCDIOStreamSettingsBuilder<Parts>::compileImmediatePath(tStatus2& status) {
-    keepOnly(&immediateTap_, status);
+    paths_.keepOnly({&immediateTap_}, status);
     auto& tap = immediateTap_.settings;
     tap.fifoSize = board_->getFIFOSize();
     tap.sampleMode = toSampleMode(getPlan());
@@ -210,26 +168,19 @@ u32 tCDIOStreamSettingsBuilder<Parts>::compileImmediatePath(tStatus2& status) {
     completeImmediatePath();
 
     fifo_.commit(0, status);
-    immediateTap_.commit(0, status);
-    immediateTap_.updateTerminal(terminal_, board_->getSampleSizeInBytes(), immediateFlavor_.get(), status);
-    return immediateTap_.getPrimitiveID();
+    return paths_.fileImmediatePath(immediateTap_, 0, board_->getSampleSizeInBytes(), status);
 }
 
 template <class Parts>
 void tCDIOStreamSettingsBuilder<Parts>::removeSettings(tStatus2& status) {
-    keepOnly(nullptr, status);
+    paths_.keepOnly({}, status);
     fifo_.uncommit(status);
 }
 
 template <class Parts>
 void tCDIOStreamSettingsBuilder<Parts>::addTerminals(nKvDigX100::tTerminalAdder& collector, u32& provided,
                                                      tStatus2& status) {
-    if (status.code < 0)
-        return;
-    if (dmaTap_.isCommitted())
-        return dma_->addTerminals(collector, provided, status);
-    collector.addItem(terminal_, status);
-    provided = 1;
+    paths_.addTerminals(collector, provided, status);
 }
 
 template class tCDIOStreamSettingsBuilder<tCDIParts>;
@@ -237,22 +188,18 @@ template class tCDIOStreamSettingsBuilder<tCDOParts>;
 
 // ---- Input
 
-std::unique_ptr<tCDIParts::tDMAExpert> tCDIOInputStreamSettingsBuilder::createDMAExpert(tStatus2& status) {
-    return nKvBufX100::tDMAExpertFactory::createInputExpert(0, status);
-}
-
 void tCDIOInputStreamSettingsBuilder::completeDMAPath(nKvBufD100::tDMAConfigParamBlock&, tStatus2& status) {
-    dma_->setTotalSampleAggregatesToAcquire(getPlan().samplesPerChannel, status);
-    dma_->setIsOverwritingInMainBufferAllowed(getPlan().overwrites, status);
+    paths_.dma->setTotalSampleAggregatesToAcquire(getPlan().samplesPerChannel, status);
+    paths_.dma->setIsOverwritingInMainBufferAllowed(getPlan().overwrites, status);
 }
 
 void tCDIOInputStreamSettingsBuilder::completeInterruptPath(tStatus2& status) {
     const tCDIOStream& plan = getPlan();
     const u32 total = plan.isFinite() ? plan.samplesPerChannel : 0;
-    stream_.settings.setIsContinuous(!plan.isFinite(), status);
-    stream_.settings.setIsOverwritingInMainBufferAllowed(plan.overwrites, status);
-    stream_.settings.setTotalSampleAggregatesToAcquire(total, status);
-    stream_.settings.setSampleAggregatesPerSecond(plan.rate, status);
+    paths_.stream.settings.setIsContinuous(!plan.isFinite(), status);
+    paths_.stream.settings.setIsOverwritingInMainBufferAllowed(plan.overwrites, status);
+    paths_.stream.settings.setTotalSampleAggregatesToAcquire(total, status);
+    paths_.stream.settings.setSampleAggregatesPerSecond(plan.rate, status);
     interruptTap_.settings.totalSamples = total;
 }
 
@@ -267,17 +214,17 @@ void tCDIOInputStreamSettingsBuilder::publish(u32 streamID, tStatus2& status) {
 // clang-format off
 void tCDIOInputStreamSettingsBuilder::addCommitControlOperations(tAdder& adder, tStatus2& status) {
     addControlSteps({
-        {stream_, kControlCommit}, {fifo_, kControlCommit},
+        {paths_.stream, kControlCommit}, {fifo_, kControlCommit},
         {interruptTap_, kControlCommit}, {immediateTap_, kControlCommit}, {dmaTap_, kControlCommit},
-        stepsOf<&tDMASteps::addCommitControlOperations>(dma_.get()),
+        stepsOf<&tDMASteps::addCommitControlOperations>(paths_.dma.get()),
     }, adder, status);
 }
 
 void tCDIOInputStreamSettingsBuilder::addStartControlOperations(tAdder& adder, tStatus2& status) {
     addControlSteps({
-        stepsOf<&tDMASteps::addStartControlOperations>(dma_.get()),
+        stepsOf<&tDMASteps::addStartControlOperations>(paths_.dma.get()),
         {fifo_, kControlArm}, {interruptTap_, kControlArm}, {dmaTap_, kControlArm},
-        {stream_, kControlStart},
+        {paths_.stream, kControlStart},
         {interruptTap_, kControlStart}, {immediateTap_, kControlStart}, {dmaTap_, kControlStart},
     }, adder, status);
 }
@@ -285,17 +232,17 @@ void tCDIOInputStreamSettingsBuilder::addStartControlOperations(tAdder& adder, t
 void tCDIOInputStreamSettingsBuilder::addStopControlOperations(tAdder& adder, tStatus2& status) {
     addControlSteps({
         {dmaTap_, kControlStop}, {interruptTap_, kControlStop}, {immediateTap_, kControlStop},
-        {stream_, kControlStop},
+        {paths_.stream, kControlStop},
         {dmaTap_, kControlDisarm}, {interruptTap_, kControlDisarm}, {fifo_, kControlDisarm},
-        stepsOf<&tDMASteps::addStopControlOperations>(dma_.get()),
+        stepsOf<&tDMASteps::addStopControlOperations>(paths_.dma.get()),
     }, adder, status);
 }
 
 void tCDIOInputStreamSettingsBuilder::addUncommitControlOperations(tAdder& adder, tStatus2& status) {
     addControlSteps({
-        stepsOf<&tDMASteps::addUncommitControlOperations>(dma_.get()),
+        stepsOf<&tDMASteps::addUncommitControlOperations>(paths_.dma.get()),
         {dmaTap_, kControlUncommit}, {interruptTap_, kControlUncommit}, {immediateTap_, kControlUncommit},
-        {fifo_, kControlUncommit}, {stream_, kControlUncommit},
+        {fifo_, kControlUncommit}, {paths_.stream, kControlUncommit},
     }, adder, status);
 }
 // clang-format on
@@ -309,10 +256,6 @@ void tCDIOOutputStreamSettingsBuilder::initialize(iTaskFacade* task,
     tCDIOStreamSettingsBuilder::initialize(task, controlProvider, capabilities, lineTree, channelGroup,
                                            status);
     readBack_.initialize(task, status);
-}
-
-std::unique_ptr<tCDOParts::tDMAExpert> tCDIOOutputStreamSettingsBuilder::createDMAExpert(tStatus2& status) {
-    return nKvBufX100::tDMAExpertFactory::createOutputExpert(0, status);
 }
 
 bool tCDIOOutputStreamSettingsBuilder::isResident(tStatus2& status) const {
@@ -333,14 +276,14 @@ void tCDIOOutputStreamSettingsBuilder::completeDMAPath(nKvBufD100::tDMAConfigPar
     const bool movesOnce = onboardOnly != 0 && !plan.isFinite();
     const u32 total = movesOnce ? plan.bufferSize : plan.samplesPerChannel;
     if (movesOnce)
-        dma_->setIsContinuous(0, status);
-    dma_->setTotalSampleAggregatesToGenerate(total, status);
-    dma_->setIsRegenerationFromMainBufferAllowed(plan.regenerates, status);
-    dma_->setUseOnlyOnboardMemory(onboardOnly, status);
-    dma_->setTransferThreshold(0, status);
-    dma_->setIsOverTransferAllowed(0, status);
-    dma_->setIsOnboardMemoryPreloaded(1, status);
-    dma_->setOnboardMemorySizeInBytes(board_->getSampleSizeInBytes() * board_->getFIFOSize(), status);
+        paths_.dma->setIsContinuous(0, status);
+    paths_.dma->setTotalSampleAggregatesToGenerate(total, status);
+    paths_.dma->setIsRegenerationFromMainBufferAllowed(plan.regenerates, status);
+    paths_.dma->setUseOnlyOnboardMemory(onboardOnly, status);
+    paths_.dma->setTransferThreshold(0, status);
+    paths_.dma->setIsOverTransferAllowed(0, status);
+    paths_.dma->setIsOnboardMemoryPreloaded(1, status);
+    paths_.dma->setOnboardMemorySizeInBytes(board_->getSampleSizeInBytes() * board_->getFIFOSize(), status);
     configuration.setEnumerated(kDMAOutputAttribute, kDMAOutputAttributeValue, status);
 
     nSylR100::tCDODMATapSettings& tap = dmaTap_.settings;
@@ -356,9 +299,9 @@ void tCDIOOutputStreamSettingsBuilder::completeInterruptPath(tStatus2& status) {
     constexpr u32 kWithoutEnd = 0xFFFFFFFF;
     const tCDIOStream& plan = getPlan();
     const u32 requestSize = board_->getRequestSize(getTransfer().condition.value);
-    stream_.settings.setIsRegenerationFromMainBufferAllowed(plan.regenerates, status);
-    stream_.settings.setUseOnlyOnboardMemory(getTransfer().onboardOnly.value, status);
-    stream_.settings.setDeviceFIFOTransferRequestConditionInBytes(
+    paths_.stream.settings.setIsRegenerationFromMainBufferAllowed(plan.regenerates, status);
+    paths_.stream.settings.setUseOnlyOnboardMemory(getTransfer().onboardOnly.value, status);
+    paths_.stream.settings.setDeviceFIFOTransferRequestConditionInBytes(
         board_->getSampleSizeInBytes() * (plan.fitsFIFO ? plan.samplesPerChannel : requestSize), status);
 
     nSylR100::tCDOInterruptTapSettings& tap = interruptTap_.settings;
@@ -394,8 +337,8 @@ void tCDIOOutputStreamSettingsBuilder::addTerminals(nKvDigX100::tTerminalAdder& 
 // clang-format off
 void tCDIOOutputStreamSettingsBuilder::addCommitControlOperations(tAdder& adder, tStatus2& status) {
     addControlSteps({
-        {stream_, kControlCommit},
-        stepsOf<&tDMASteps::addCommitControlOperations>(dma_.get()),
+        {paths_.stream, kControlCommit},
+        stepsOf<&tDMASteps::addCommitControlOperations>(paths_.dma.get()),
         {dmaTap_, kControlCommit}, {interruptTap_, kControlCommit}, {immediateTap_, kControlCommit},
         {fifo_, kControlCommit},
     }, adder, status);
@@ -404,8 +347,8 @@ void tCDIOOutputStreamSettingsBuilder::addCommitControlOperations(tAdder& adder,
 void tCDIOOutputStreamSettingsBuilder::addStartControlOperations(tAdder& adder, tStatus2& status) {
     addControlSteps({
         {dmaTap_, kControlArm}, {interruptTap_, kControlArm}, {fifo_, kControlArm},
-        {stream_, kControlStart},
-        stepsOf<&tDMASteps::addStartControlOperations>(dma_.get()),
+        {paths_.stream, kControlStart},
+        stepsOf<&tDMASteps::addStartControlOperations>(paths_.dma.get()),
         {interruptTap_, kControlStart}, {immediateTap_, kControlStart}, {dmaTap_, kControlStart},
     }, adder, status);
 }
@@ -413,8 +356,8 @@ void tCDIOOutputStreamSettingsBuilder::addStartControlOperations(tAdder& adder, 
 void tCDIOOutputStreamSettingsBuilder::addStopControlOperations(tAdder& adder, tStatus2& status) {
     addControlSteps({
         {dmaTap_, kControlStop}, {interruptTap_, kControlStop}, {immediateTap_, kControlStop},
-        stepsOf<&tDMASteps::addStopControlOperations>(dma_.get()),
-        {stream_, kControlStop},
+        stepsOf<&tDMASteps::addStopControlOperations>(paths_.dma.get()),
+        {paths_.stream, kControlStop},
         {fifo_, kControlDisarm}, {interruptTap_, kControlDisarm}, {dmaTap_, kControlDisarm},
     }, adder, status);
 }
@@ -423,8 +366,8 @@ void tCDIOOutputStreamSettingsBuilder::addUncommitControlOperations(tAdder& adde
     addControlSteps({
         {fifo_, kControlUncommit},
         {interruptTap_, kControlUncommit}, {immediateTap_, kControlUncommit}, {dmaTap_, kControlUncommit},
-        stepsOf<&tDMASteps::addUncommitControlOperations>(dma_.get()),
-        {stream_, kControlUncommit},
+        stepsOf<&tDMASteps::addUncommitControlOperations>(paths_.dma.get()),
+        {paths_.stream, kControlUncommit},
     }, adder, status);
 }
 // clang-format on

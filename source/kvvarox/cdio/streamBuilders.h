@@ -1,14 +1,12 @@
 #pragma once
 
-#include "kvbufp/dmaExperts.h"
-#include "kvbufp/streamSettings.h"
 #include "kvvaror/settings/cdioSettings.h"
 #include "kvvarox/cdio/tCDIODeviceCapabilities.h"
 #include "kvvarox/cdio/tCDIOLineTree.h"
-#include "kvvarox/tSettingsManager.h"
+#include "kvvarox/tStreamPaths.h"
 
 // The stream of a timed digital task: between the port's FIFO and a buffer by DMA or by interrupts, or
-// between the FIFO and the application itself. Only the blocks of one path are filed.
+// between the FIFO and the application itself.
 namespace nSylX100 {
 
 // clang-format off
@@ -17,9 +15,7 @@ struct tCDIParts {
     using tDMATap       = nSylR100::tCDIDMATapSettings;
     using tInterruptTap = nSylR100::tCDIInterruptTapSettings;
     using tImmediateTap = nSylR100::tCDIImmediateTapSettings;
-    using tStream       = nKvBufR100::tBufferInputStreamUserModeSettings;
-    using tBuffer       = nKvBufR100::tBufferInputStreamKernelModeSettings;
-    using tDMAExpert    = nKvBufX100::iInputDMADataTransferExpert;
+    using tLibrary      = tInputLibrary;
     static constexpr tDigChannelType kDirection = kDigChannelInput;
 };
 struct tCDOParts {
@@ -27,9 +23,7 @@ struct tCDOParts {
     using tDMATap       = nSylR100::tCDODMATapSettings;
     using tInterruptTap = nSylR100::tCDOInterruptTapSettings;
     using tImmediateTap = nSylR100::tCDOImmediateTapSettings;
-    using tStream       = nKvBufR100::tBufferOutputStreamUserModeSettings;
-    using tBuffer       = nKvBufR100::tBufferOutputStreamKernelModeSettings;
-    using tDMAExpert    = nKvBufX100::iOutputDMADataTransferExpert;
+    using tLibrary      = tOutputLibrary;
     static constexpr tDigChannelType kDirection = kDigChannelOutput;
 };
 // clang-format on
@@ -48,7 +42,6 @@ class tCDIOStreamSettingsBuilder : public nKvDigX100::iDigStreamBuilder,
     void addTerminals(nKvDigX100::tTerminalAdder& collector, u32& provided, tStatus2& status) override;
 
   protected:
-    virtual std::unique_ptr<typename Parts::tDMAExpert> createDMAExpert(tStatus2& status) = 0;
     // The direction's own part of each path, between the common fields and the filing.
     virtual void completeDMAPath(nKvBufD100::tDMAConfigParamBlock& configuration, tStatus2& status) = 0;
     virtual void completeInterruptPath(tStatus2& status) = 0;
@@ -64,22 +57,17 @@ class tCDIOStreamSettingsBuilder : public nKvDigX100::iDigStreamBuilder,
 
     tSettingsManager<typename Parts::tFIFO> fifo_;
     tSettingsManager<typename Parts::tDMATap> dmaTap_;
-    std::unique_ptr<typename Parts::tDMAExpert> dma_;
     tSettingsManager<typename Parts::tInterruptTap> interruptTap_;
-    tSettingsManager<typename Parts::tStream> stream_;
-    tSettingsManager<typename Parts::tBuffer> buffer_;
     tSettingsManager<typename Parts::tImmediateTap> immediateTap_;
+    tStreamPaths<typename Parts::tLibrary> paths_{dmaTap_, interruptTap_, {&immediateTap_}};
 
   private:
-    void keepOnly(const tSettingsManagerBase* tap, tStatus2& status);
     u32 compileDMAPath(tStatus2& status);
     u32 compileInterruptPath(tStatus2& status);
     u32 compileImmediatePath(tStatus2& status);
 
     nKvDigX100::iDigControlProviderExpert* controlProvider_ = nullptr;
     const tCDIODeviceNode* node_ = nullptr;
-    std::unique_ptr<nKvScale200::iStreamFlavor> bufferedFlavor_, immediateFlavor_;
-    nKvScale200::tTerminal terminal_;  // the DMA expert has its own
 };
 
 extern template class tCDIOStreamSettingsBuilder<tCDIParts>;
@@ -93,7 +81,6 @@ class tCDIOInputStreamSettingsBuilder final : public tCDIOStreamSettingsBuilder<
     void addUncommitControlOperations(tAdder& adder, tStatus2& status) override;
 
   private:
-    std::unique_ptr<tCDIParts::tDMAExpert> createDMAExpert(tStatus2& status) override;
     void completeDMAPath(nKvBufD100::tDMAConfigParamBlock& configuration, tStatus2& status) override;
     void completeInterruptPath(tStatus2& status) override;
     void completeImmediatePath() override;
@@ -115,7 +102,6 @@ class tCDIOOutputStreamSettingsBuilder final : public tCDIOStreamSettingsBuilder
     void addUncommitControlOperations(tAdder& adder, tStatus2& status) override;
 
   private:
-    std::unique_ptr<tCDOParts::tDMAExpert> createDMAExpert(tStatus2& status) override;
     void completeDMAPath(nKvBufD100::tDMAConfigParamBlock& configuration, tStatus2& status) override;
     void completeInterruptPath(tStatus2& status) override;
     void completeImmediatePath() override;

@@ -29,7 +29,7 @@ void tRouteExpert::adopt(tAttributeBase& attribute, tAttach attach, tStatus2& st
         return;
     attribute.setOwner(owner_);
     (*strategy_.*attach)(attribute.getID(), status);
-    tryAllocate(&status.code, [&] { attributes_.insert(attributes_.begin(), &attribute); });
+    attributes_.addFirst(attribute, status);
 }
 
 bool tRouteExpert::isReady(tStatus2& status) const {
@@ -39,21 +39,15 @@ bool tRouteExpert::isReady(tStatus2& status) const {
 }
 
 iAttribute* tRouteExpert::queryAttribute(i32 id, tStatus2& status) {
-    for (tAttributeBase* const attribute : attributes_) {
-        if (attribute->getID() == id && status.code >= 0)
-            return attribute;
-    }
-    return nullptr;
+    return attributes_.getAttributePtr(id, status);
 }
 
 void tRouteExpert::exportAttributes(iObjectWriter& writer, tStatus2& status) {
-    for (const tAttributeBase* const attribute : attributes_)
-        attribute->exportUserDesiredValue(writer, status);
+    attributes_.exportAttributes(writer, status);
 }
 
 void tRouteExpert::forgetCoercions(tStatus2& status) {
-    for (tAttributeBase* const attribute : attributes_)
-        attribute->forgetCoercion(status);
+    attributes_.forgetCoercions(status);
 }
 
 void tRouteExpert::specifyRouteToList(const tName& source, const std::vector<tName>& destinations,

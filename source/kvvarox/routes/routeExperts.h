@@ -1,6 +1,7 @@
 #pragma once
 
 #include "kvvarox/routes/routeSpecifierStrategy.h"
+#include "kvvarox/tAttributeList.h"
 
 // A route expert connects one signal of the board with terminals, and owns the attributes by which the user
 // names them. The routing library chooses the path. Every route starts from the user's values; the coerced
@@ -51,7 +52,7 @@ class tRouteExpert {
     iTerminalUtilities* terminals_ = nullptr;
     tGUID device_;
     std::unique_ptr<iRouteSpecifierStrategy> strategy_;
-    std::vector<tAttributeBase*> attributes_;
+    tAttributeList attributes_{{}};
 };
 
 // From a terminal that the user names.

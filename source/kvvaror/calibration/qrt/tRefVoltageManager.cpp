@@ -21,13 +21,8 @@ void tRefVoltageManager::reserve(tStatus2& status) {
 }
 
 u32 tRefVoltageManager::addController(std::string_view pool, tStatus2& status) {
-    tRefVoltageControllerSettings settings;
-    tryAllocate(&status.code, [&] {
-        settings.setPrimitiveIdentifier({target_.deviceGUID, pool, 0}, status);
-    });
-    const u32 primitiveID = runtime_.takePrimitiveID(settings, status);
-    runtime_.add(settings, target_.descriptor->calRecord->refVoltageSupervisorName, status);
-    return primitiveID;
+    return runtime_.addPooled<tRefVoltageControllerSettings>(
+        target_.deviceGUID, pool, target_.descriptor->calRecord->refVoltageSupervisorName, status);
 }
 
 void tRefVoltageManager::release(tStatus2& status) {

@@ -7,30 +7,16 @@ namespace nSylR100 {
 using nKvDiag100::tStatus2;
 using nKvRt100::tFixedSizeControlParameterBlock;
 
-namespace {
-
-// Answers its id.
-template <class Settings>
-u32 reserveOnePrimitive(tPrivateRuntime& runtime, const tCalibrationTarget& target, std::string_view pool,
-                        std::string_view supervisorName, tStatus2& status) {
-    Settings settings;
-    tryAllocate(&status.code, [&] { settings.setPrimitiveIdentifier({target.deviceGUID, pool, 0}, status); });
-    const u32 primitiveID = runtime.takePrimitiveID(settings, status);
-    runtime.add(settings, supervisorName, status);
-    runtime.reserve(status);
-    return primitiveID;
-}
-
-}  // namespace
-
 tCalPWMRuntimeManager::~tCalPWMRuntimeManager() {
     nKvDiag100::runDropped([this](tStatus2& own) { release(own); });
 }
 
 void tCalPWMRuntimeManager::setValue(u32 value, tStatus2& status) {
-    if (status.code >= 0 && !runtime_.exists())
-        primitiveID_ = reserveOnePrimitive<tCalPWMSettings>(
-            runtime_, target_, "CalibrationPWM", target_.descriptor->calRecord->pwmSupervisorName, status);
+    if (status.code >= 0 && !runtime_.exists()) {
+        primitiveID_ = runtime_.addPooled<tCalPWMSettings>(
+            target_.deviceGUID, "CalibrationPWM", target_.descriptor->calRecord->pwmSupervisorName, status);
+        runtime_.reserve(status);
+    }
     tFixedSizeControlParameterBlock in(sizeof value, status);
     in.writeU32(value, &status.code);
     runtime_.control(primitiveID_, kControlSetReference, &in, nullptr, status);
@@ -43,10 +29,12 @@ void tCalPWMRuntimeManager::release(tStatus2& status) {
 }
 
 u32 tTemperatureSensorRuntimeManager::read(tStatus2& status) {
-    if (status.code >= 0 && !runtime_.exists())
-        primitiveID_ = reserveOnePrimitive<tTemperatureSensorSettings>(
-            runtime_, target_, "TemperatureSensor", target_.descriptor->calRecord->temperatureSupervisorName,
+    if (status.code >= 0 && !runtime_.exists()) {
+        primitiveID_ = runtime_.addPooled<tTemperatureSensorSettings>(
+            target_.deviceGUID, "TemperatureSensor", target_.descriptor->calRecord->temperatureSupervisorName,
             status);
+        runtime_.reserve(status);
+    }
     tFixedSizeControlParameterBlock in(sizeof(u32), status), out(2 * sizeof(u32), status);
     in.writeU32(1, &status.code);
     runtime_.control(primitiveID_, kControlReadSensor, &in, &out, status);
