@@ -35,11 +35,7 @@ struct tChain {
         next += count;
         return count;
     }
-    i32 takeCode() {
-        const i32 code = status.code;
-        status.clear();
-        return code;
-    }
+    i32 takeCode() { return std::exchange(status, {}).code; }
 
     const nKvHostSim::tVirtualTime time;
     const tLoadedModule module;

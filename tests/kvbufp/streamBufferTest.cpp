@@ -39,11 +39,7 @@ class StreamBuffer : public testing::Test {
             }
         return count;
     }
-    i32 takeCode() {
-        const i32 code = status.code;
-        status.clear();
-        return code;
-    }
+    i32 takeCode() { return std::exchange(status, {}).code; }
     void begin(const tStreamRun& newRun) {
         run = newRun;
         given = got = 0;

@@ -91,11 +91,7 @@ class tStreamTask : public nKvBufD100::iCoordinatorDataMovementCompleteObserver 
                 codes.push_back(event.status.code);
         return codes;
     }
-    i32 takeCode() {
-        const i32 code = status.code;
-        status.clear();
-        return code;
-    }
+    i32 takeCode() { return std::exchange(status, {}).code; }
 
     static constexpr nKvBroker100::tGUID kDevice{std::array<u32, 4>{1, 2, 3, 4}};
 

@@ -72,11 +72,7 @@ class driversTest : public testing::Test {
         const std::string number = std::to_string(out.readU32(nullptr));
         return number + out.readString(nullptr);
     }
-    i32 takeCode() {
-        const i32 code = status.code;
-        status.clear();
-        return code;
-    }
+    i32 takeCode() { return std::exchange(status, {}).code; }
 
     tTestClasses testClasses;
     std::array<nKvBroker100::tClassImplementation, 3> rows{{

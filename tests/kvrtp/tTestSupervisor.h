@@ -215,11 +215,7 @@ class tTask {
     tTestSupervisor& get(u32 id) {
         return *nKvBroker100::castTo<tTestSupervisor>(runtime->getPrimitiveSupervisor(id, status));
     }
-    i32 takeCode() {
-        const i32 code = status.code;
-        status.clear();
-        return code;
-    }
+    i32 takeCode() { return std::exchange(status, {}).code; }
 
     tStatus2 status;
     std::unique_ptr<nKvRt110::iRuntime> runtime;

@@ -6,6 +6,7 @@
 #include "kvvarorlp/registers/tMemMappedHSAO.h"
 #include "kvvarorlp/registers/tQRT_Sylvar.h"
 #include "kvvarorlp/registers/tVELT.h"
+#include "support/probes.h"
 
 namespace {
 
@@ -15,17 +16,10 @@ using namespace nSylRLP100::nVELT;
 
 class tOlderMapsTest : public testing::Test {
   public:
-    using tStores = std::vector<std::pair<u32, u32>>;
+    using tStores = nTest::tOffsetsAndValues;
 
     // Offset and value of the stores since the last call.
-    tStores takeStores() {
-        tStores stores;
-        for (const nKvHostSim::tRegisterAccess& access : board.takeLog()) {
-            if (access.isWrite)
-                stores.emplace_back(access.offset, access.value);
-        }
-        return stores;
-    }
+    tStores takeStores() { return nTest::takeStores(board); }
 
     nKvHostSim::tRegisterFile board;
     tTestDevice device{&board};

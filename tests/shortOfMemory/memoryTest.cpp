@@ -8,6 +8,7 @@
 #include "kvvaror/driver/driverControls.h"
 #include "kvvaror/trims/tDriftedOlderBoard.h"
 #include "support/heldBlocks.h"
+#include "support/probes.h"
 #include "support/refusals.h"
 #include "support/tUseTest.h"
 
@@ -206,9 +207,7 @@ class TaskShortOfMemory : public tUseTest {
         return held;
     }
     f64 getLines() {
-        u32 levels = 0;
-        for (u32 line = 0; line < 4; ++line)
-            levels |= u32{board.getLine(tLines::kPort, line)} << line;
+        const u32 levels = getLineLevels(board, tLines::kPort, 4);
         board.takeDigitalOutput();
         return levels;
     }

@@ -25,6 +25,23 @@ std::optional<nKvDiag100::tStatus2> refuse(u64 granted, Step step) {
     return std::nullopt;
 }
 
+// Refuses each allocation of a call in turn; the call answers its code. `check` comes after each try.
+template <class Call, class Check>
+void expectEachRefusalTold(Call call, Check check) {
+    bool wasRefused = true;
+    for (u64 granted = 0; wasRefused && !testing::Test::HasFailure(); ++granted) {
+        SCOPED_TRACE(testing::Message() << "after " << granted);
+        i32 code = 0;
+        {
+            const tRefusedAllocation refusal(granted);
+            code = call();
+            wasRefused = refusal.hasHappened();
+        }
+        EXPECT_EQ(code, wasRefused ? -50352 : 0);
+        check();
+    }
+}
+
 // A worker thread, which is made with its board, has a code of its own for its two events and its lock.
 inline testing::AssertionResult isLackOfMemory(const nKvDiag100::tStatus2& status) {
     const bool isOfWorker = std::string_view(status.getFile()) == "tSingleActionOnceSignallableThread" &&

@@ -242,11 +242,7 @@ class tAITask {
         }
         return events;
     }
-    i32 takeCode() {
-        const i32 code = status.code;
-        status.clear();
-        return code;
-    }
+    i32 takeCode() { return std::exchange(status, {}).code; }
 
     const tWay way;
     nKvBroker100::tGUID device = tAIDevice::kGUID;

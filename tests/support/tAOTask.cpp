@@ -1,5 +1,7 @@
 #include "support/tAOTask.h"
 
+#include <gtest/gtest.h>
+
 #include <algorithm>
 
 #include "kvtaskp/streams.h"
@@ -257,6 +259,21 @@ std::vector<i32> tAOTask::takeDoneEvents(u32 timeout) {
         if (event.kind == nKvRt110::kActionDone)
             codes.push_back(event.status.code);
     return codes;
+}
+
+void prepare(tAOTask& task, u32 updates) {
+    EXPECT_EQ(task.bringUp(), 0);
+    EXPECT_EQ(task.commit(), 0);
+    EXPECT_EQ(task.writeRamp(updates), 0);
+}
+
+void expectWholeRun(nSimulation::tBoard& board, tAOTask& task, u32 period) {
+    EXPECT_EQ(task.start(), 0);
+    EXPECT_EQ(task.takeDoneEvents(), std::vector<i32>{0});
+    EXPECT_EQ(task.stop(), 0);
+    EXPECT_EQ(task.countUpdates(), task.plan.updates);
+    EXPECT_EQ(task.checkRamp(board.takeUpdates(), period), task.plan.updates);
+    EXPECT_EQ(task.takeDoneEvents(1), std::vector<i32>{});
 }
 
 }  // namespace nSylR100

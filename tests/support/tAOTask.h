@@ -83,4 +83,9 @@ class tAOTask {
     i32 run(std::initializer_list<nKvRt100::tControlOperation> operations);
 };
 
+// Reserved, linked and committed, with so many updates of the ramp written.
+void prepare(tAOTask& task, u32 updates = 0);
+// Starts and stops a finite run: every update of the ramp goes out, and its end is told once.
+void expectWholeRun(nSimulation::tBoard& board, tAOTask& task, u32 period = ~0u);
+
 }  // namespace nSylR100

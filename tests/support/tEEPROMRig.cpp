@@ -88,13 +88,6 @@ i32 tEEPROMRig::verify() {
     return takeCode();
 }
 
-tBytes tEEPROMRig::getChip(u32 address, u32 count) {
-    tBytes bytes(count);
-    for (u8& byte : bytes)
-        byte = board->getEEPROM(address++);
-    return bytes;
-}
-
 void tEEPROMRig::setChip(u32 address, const tBytes& bytes) {
     for (const u8 byte : bytes)
         board->setEEPROM(address++, byte);

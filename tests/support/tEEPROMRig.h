@@ -4,6 +4,7 @@
 #include "kvhostp/tPlatformClock.h"
 #include "kvvaror/eeprom/tVaroEEPROMRuntimeManager.h"
 #include "simulation/tBoard.h"
+#include "support/probes.h"
 
 namespace nTest {
 
@@ -35,7 +36,7 @@ class tEEPROMRig {
     std::unique_ptr<nKvRt120::iDriverClient> makeClient();
     i32 verify();
 
-    tBytes getChip(u32 address = 0, u32 count = 1024);
+    tBytes getChip(u32 address = 0, u32 count = 1024) { return getEEPROMBytes(*board, address, count); }
     void setChip(u32 address, const tBytes& bytes);
     tBytes getStoredCalibration();
     // Whether the EEPROM's window is closed and the bus interface as it was at first. Takes the board's log.

@@ -1,6 +1,7 @@
 #include "support/tTaskRig.h"
 
 #include "kvdiagp/description.h"
+#include "support/expertRig.h"
 
 namespace nTest {
 
@@ -46,12 +47,7 @@ void tTaskRig::pulse(u32 pfi, u32 count) {
 }
 
 std::vector<u32> tTaskRig::getReportItems() const {
-    std::vector<u32> numbers;
-    if (const auto* report =
-            nKvBroker100::castTo<const nKvDiag100::tStatus2Description>(status.getDescription()))
-        for (const nKvDiag100::tReportItem& item : report->getReportItems())
-            numbers.push_back(item.number);
-    return numbers;
+    return nExpertRig::getItemNumbers(status);
 }
 
 std::string tTaskRig::describe() const {

@@ -3,6 +3,7 @@
 #include "kvroute2p/routing.h"
 #include "kvvarop/cdio/baseFIFOs.h"
 #include "support/digitalTasks.h"
+#include "support/probes.h"
 #include "tOlderRig.h"
 
 namespace nAcquisition {
@@ -11,6 +12,7 @@ namespace nLinesTest {
 using nKvDigP100::kLineModeInput, nKvDigP100::kLineModeOutput;
 using nSimulation::tLines;
 using nSylR100::tAITask, nSylR100::tAOTask;
+using nTest::getLineLevels, nTest::takeAllPulses, nTest::tickByHand, nTest::wireLowLinesToHigh;
 using nTest::tBytes, nTest::tCorrelatedTask, nTest::tStaticTask, nTest::makePattern, nTest::echoOf;
 using tReading = nTest::tDigitalTask::tReading;
 using tEvents = nTest::tDigitalTask::tEvents;
@@ -29,31 +31,6 @@ struct tLinesRig : tOlderRig {
         plan.fifoSize = descriptor.cdioRecord->fifoSize;
         return {device.getGUID(), plan};
     }
-    void wireLowLinesToHigh() {
-        for (u32 line = 0; line < 4; ++line)
-            board.connect(tLines::kPort, line, tLines::kPort, line + 4);
-    }
-    // Of PFI1. Interrupts have their turn between the edges.
-    void tick(u32 edges) {
-        for (u32 edge = 1; edge <= edges; ++edge) {
-            board.setLine(tLines::kPFI, 1, true);
-            board.setLine(tLines::kPFI, 1, false);
-            if (edge % 200 == 0 || edge == edges)
-                tThreadUtility::sleep(1);
-        }
-    }
-    u32 getLevels() {
-        u32 levels = 0;
-        for (u32 line = 0; line < 8; ++line)
-            levels |= u32{board.getLine(tLines::kPort, line)} << line;
-        return levels;
-    }
-    u64 takeFallingEdges() {
-        u64 edges = 0;
-        for (u32 line = 0; line < 8; ++line)
-            edges += board.takePulses(tLines::kPort, line);
-        return edges;
-    }
 };
 
 // ---- What every model has
@@ -64,13 +41,13 @@ TEST(OlderLines, StaticLinesAreSharedOutOneByOne) {
         tLinesRig rig(name);
         tStaticTask output = rig.makeStatic(0x0F, kLineModeOutput),
                     input = rig.makeStatic(0xF0, kLineModeInput);
-        rig.wireLowLinesToHigh();
+        wireLowLinesToHigh(rig.board);
         ASSERT_EQ(output.commit(), 0);
         ASSERT_EQ(input.commit(), 0);
         EXPECT_EQ(rig.makeStatic(0x08, kLineModeInput).commit(), -50103);
         for (const u32 levels : {0x5, 0xA}) {
             EXPECT_EQ(output.write(levels), 0);
-            EXPECT_EQ(rig.getLevels(), levels * 0x11);
+            EXPECT_EQ(getLineLevels(rig.board), levels * 0x11);
             EXPECT_EQ(input.read(), levels << 4);
         }
         const bool hasClocks = std::string_view(name) != "PCI-R740" && std::string_view(name) != "PCI-R741" &&
@@ -171,8 +148,8 @@ INSTANTIATE_TEST_SUITE_P(Older, tCorrelatedLines,
                          [](const auto& info) { return std::string(info.param + 4); });
 
 TEST_P(tCorrelatedLines, InputRepeatsOutputOneClockLater) {
-    rig.wireLowLinesToHigh();
-    expectEcho("PFI1", [&](u32 edges) { rig.tick(edges); });
+    wireLowLinesToHigh(rig.board);
+    expectEcho("PFI1", [&](u32 edges) { tickByHand(rig.board, edges); });
     expectEcho("ai/SampleClock", [&](u32 edges) {
         const auto analog = rig.makeTask(tAITask::kByDMA, 2, edges);
         EXPECT_EQ(analog->bringUp(), 0);
@@ -193,7 +170,7 @@ TEST_P(tCorrelatedLines, InputRepeatsOutputOneClockLater) {
 }
 
 TEST_P(tCorrelatedLines, RunsThatNobodyServesEndWithTheirCodes) {
-    rig.wireLowLinesToHigh();
+    wireLowLinesToHigh(rig.board);
     tCorrelatedTask output = rig.makeCorrelated({.isOutput = true}),
                     input = rig.makeCorrelated({.bufferSize = 1000});
     const auto failedWith = [](i32 code) { return tEvents{{nKvRt110::kActionStatus, code}, kDone[0]}; };
@@ -201,13 +178,13 @@ TEST_P(tCorrelatedLines, RunsThatNobodyServesEndWithTheirCodes) {
     ASSERT_EQ(output.commit(), 0);
     ASSERT_EQ(input.commit(), 0);
     for (u32 run = 0; run < 2; ++run) {
-        tBytes echo = echoOf(pattern, rig.getLevels() & 0x0F);
+        tBytes echo = echoOf(pattern, getLineLevels(rig.board) & 0x0F);
         echo.resize(1000);
         rig.board.takeDigitalOutput();
         ASSERT_EQ(output.write(pattern).code, 0);
         ASSERT_EQ(output.start(), 0);
         ASSERT_EQ(input.start(), 0);
-        rig.tick(4010);
+        tickByHand(rig.board, 4010);
         EXPECT_EQ(input.read(4000), (tReading{echo, -200010}));
         EXPECT_EQ(rig.board.takeDigitalOutput(), pattern);
         EXPECT_EQ(output.takeEvents(), failedWith(-200016));
@@ -231,23 +208,23 @@ TEST_P(tCorrelatedLines, LinesChangeHandsWithoutAPulseAndTheOthersKeepTheirLevel
         ASSERT_EQ(output.commit(), 0);
         ASSERT_EQ(output.start(), 0);
         EXPECT_EQ(output.write(tBytes{static_cast<u8>(lines)}).code, 0);
-        rig.tick(1);
-        EXPECT_EQ(rig.getLevels(), 0xFFu);
+        tickByHand(rig.board, 1);
+        EXPECT_EQ(getLineLevels(rig.board), 0xFFu);
     }
     holdStatically(0x0F);
-    EXPECT_EQ(rig.getLevels(), 0xFFu);
-    EXPECT_EQ(rig.takeFallingEdges(), 0u);
+    EXPECT_EQ(getLineLevels(rig.board), 0xFFu);
+    EXPECT_EQ(takeAllPulses(rig.board), 0u);
 
     tStaticTask last = rig.makeStatic(0x0C, kLineModeOutput);
     EXPECT_EQ(last.commit(), 0);
     EXPECT_EQ(last.write(0), 0);
-    EXPECT_EQ(rig.getLevels(), 0xF3u);
+    EXPECT_EQ(getLineLevels(rig.board), 0xF3u);
 }
 
 // Around the half of the FIFO and the whole of it. The clock goes on behind the last sample.
 TEST(OlderLines, RunsOfEveryLengthEndWithTheirLastSampleAlsoAfterOneThatWasCutOff) {
     tLinesRig rig("PCI-R752");
-    rig.wireLowLinesToHigh();
+    wireLowLinesToHigh(rig.board);
     for (const auto way : {kByDMA, kByInterruptAtHalf, kByInterruptAtEach})
         for (const u32 total : {2, 1021, 1023, 2044, 2045}) {
             SCOPED_TRACE(testing::Message() << "way " << way << ", " << total);
@@ -257,11 +234,11 @@ TEST(OlderLines, RunsOfEveryLengthEndWithTheirLastSampleAlsoAfterOneThatWasCutOf
             ASSERT_EQ(input.commit(), 0);
             for (const bool isCutOff : {true, false}) {
                 const tBytes pattern = makePattern(total, isCutOff);
-                const tBytes echo = echoOf(pattern, rig.getLevels() & 0x0F);
+                const tBytes echo = echoOf(pattern, getLineLevels(rig.board) & 0x0F);
                 ASSERT_EQ(output.write(pattern).code, 0);
                 ASSERT_EQ(output.start(), 0);
                 ASSERT_EQ(input.start(), 0);
-                rig.tick(isCutOff ? 1 : total + 3);
+                tickByHand(rig.board, isCutOff ? 1 : total + 3);
                 if (!isCutOff) {
                     EXPECT_EQ(input.read(total), (tReading{echo, 0}));
                 }
@@ -295,7 +272,7 @@ TEST(OlderLines, ACancelOrARemovalWakesReaderAndWriter) {
                     EXPECT_EQ(std::min(input.cancel(), output.cancel()), 0);
             }
             rig.board.takeDigitalOutput();
-            rig.tick(5);
+            tickByHand(rig.board, 5);
             EXPECT_EQ(rig.board.takeDigitalOutput(), tBytes{});
             if (isRemoved)
                 rig.device.insert(rig.status);
@@ -443,7 +420,7 @@ TEST(OlderLines, AGapInAClockedOutputIsTold) {
         tCorrelatedTask output = rig.makeCorrelated({.isOutput = true, .way = kOnDemand});
         ASSERT_EQ(output.commit() | output.start(), 0);
         for (const auto& [edges, code] : {std::pair{3u, 0}, {2u, 0}, {3u, 209801}}) {
-            rig.tick(edges);
+            tickByHand(rig.board, edges);
             EXPECT_EQ(output.write(tBytes{1, 2}).code, code) << edges;
         }
     }

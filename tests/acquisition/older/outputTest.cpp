@@ -15,26 +15,10 @@ using enum tAOTask::tWay;
 constexpr const char* kWithOutputs[] = {"PCI-R740", "PCI-R741", "PXI-R745", "PCI-R750"};
 constexpr const char* kOneOfEachFIFO[] = {"PCI-R740", "PCI-R750"};
 
-// Reserved, linked and committed, with so many updates of the ramp written.
-void prepare(tAOTask& task, u32 updates = 0) {
-    EXPECT_EQ(task.bringUp(), 0);
-    EXPECT_EQ(task.commit(), 0);
-    EXPECT_EQ(task.writeRamp(updates), 0);
-}
-
-void expectWholeRun(tOlderRig& rig, tAOTask& task, u32 period = ~0u) {
-    EXPECT_EQ(task.start(), 0);
-    EXPECT_EQ(task.takeDoneEvents(), tCodes{0});
-    EXPECT_EQ(task.stop(), 0);
-    EXPECT_EQ(task.countUpdates(), task.plan.updates);
-    EXPECT_EQ(task.checkRamp(rig.board.takeUpdates(), period), task.plan.updates);
-    EXPECT_EQ(task.takeDoneEvents(1), tCodes{});
-}
-
 void expectCleanRun(tOlderRig& rig, tAOTask::tWay way) {
     const auto task = rig.makeOutput({.way = way, .channels = {0, 1}, .updates = 10});
     prepare(*task, 10);
-    expectWholeRun(rig, *task);
+    expectWholeRun(rig.board, *task);
 }
 
 // ---- On demand
@@ -109,7 +93,7 @@ TEST(OutputOnDemand, AWriteNeverMeetsThePortsOfATaskThatArms) {
             }
         });
         for (u32 run = 0; run < 10; ++run) {
-            expectWholeRun(rig, *timed);
+            expectWholeRun(rig.board, *timed);
             EXPECT_EQ(timed->uncommit(), 0);
             EXPECT_EQ(timed->commit(), 0);
             timed->written = 0;
@@ -172,7 +156,7 @@ TEST_P(tBufferedOutput, AFiniteRunPutsEveryCodeInItsPlace) {
             SCOPED_TRACE(testing::Message() << channels.size() << " x " << updates);
             const auto task = make({.channels = channels, .updates = updates, .interval = 2000});
             prepare(*task, updates);
-            expectWholeRun(rig, *task);
+            expectWholeRun(rig.board, *task);
             EXPECT_EQ(task->uncommit(), 0);
         }
 }
@@ -185,7 +169,7 @@ TEST_P(tBufferedOutput, AnOddRunEndsWithItsLastSampleUnderEveryRequestCondition)
             const auto task =
                 make({.channels = {1}, .updates = updates, .interval = 2000, .condition = condition});
             prepare(*task, updates);
-            expectWholeRun(rig, *task);
+            expectWholeRun(rig.board, *task);
         }
 }
 
@@ -211,7 +195,7 @@ TEST_P(tBufferedOutput, LaterBuffersHaveTheirOwnLengthOrThatOfTheFirst) {
         task->timing.timingRecord.laterBufferUpdates = later;
         task->timing.timingRecord.buffers = 2;
         prepare(*task, updates);
-        expectWholeRun(rig, *task);
+        expectWholeRun(rig.board, *task);
     }
 }
 
@@ -227,7 +211,7 @@ TEST_P(tBufferedOutput, AnOutputKeepsItsVoltageWhileTheOtherRuns) {
     task.reset();
     task = make({.updates = 10});
     prepare(*task, 10);
-    expectWholeRun(rig, *task);
+    expectWholeRun(rig.board, *task);
     EXPECT_EQ(rig.board.getOutput(1), volts);
 }
 
@@ -361,7 +345,7 @@ TEST(OutputRefusal, Counter1TakesTheDMARequestOfTheOutput) {
 
     counter.disableDMA(&rig.status);
     prepare(*task, 10);
-    expectWholeRun(rig, *task);
+    expectWholeRun(rig.board, *task);
     counter.enableDMA(2, rig.status);
     EXPECT_EQ(task->uncommit(), 200009);
 }
@@ -404,7 +388,7 @@ TEST(OutputWords, TwoSamplesGoWithEachStoreAndALastSingleOneFillsItsWord) {
         tOlderRig rig(name);
         const auto task = rig.makeOutput({.way = kByInterrupt, .updates = 2049 + 1024});
         prepare(*task, task->plan.updates);
-        expectWholeRun(rig, *task);
+        expectWholeRun(rig.board, *task);
 
         nSylP100::iAO_FIFO& fifo = task->getTiming().getFIFO();
         const u16 samples[] = {1, 2, 3};
@@ -422,7 +406,7 @@ TEST(OutputWords, PaddedScansPutEachSampleOutOnce) {
     const auto task = rig.makeOutput({.way = kByInterrupt, .channels = {1}, .updates = 3001}, 1024);
     task->timing.timingRecord.padsOddScans = 1;
     prepare(*task, 3001);
-    expectWholeRun(rig, *task);
+    expectWholeRun(rig.board, *task);
 }
 
 // The interrupt comes after the last update. The eleventh sample is fetched at 9 ms, and comes in time or one
@@ -514,7 +498,7 @@ TEST(OutputRing, AWindowThatMakesNoSenseIsRefusedAndNoneOutlivesItsTask) {
     const auto task = rig.makeOutput({.way = kByInterrupt, .updates = 50'000}, 1 << 25);
     task->timing.timingRecord.hasOwnMemoryWindow = 0;
     prepare(*task, 50'000);
-    expectWholeRun(rig, *task);
+    expectWholeRun(rig.board, *task);
 }
 
 }  // namespace nOutputTest

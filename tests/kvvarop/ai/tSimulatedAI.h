@@ -97,11 +97,7 @@ struct tSimulatedAI {
     void arm() { ai.commitAll(status), rearm(); }
     void rearm() { ai.armAll(status), ai.startAll(status); }
     void disarm() { ai.finishRecord(status), ai.disarmAll(status); }
-    i32 takeCode() {
-        const i32 code = status.code;
-        status.clear();
-        return code;
-    }
+    i32 takeCode() { return std::exchange(status, {}).code; }
 
     tStatus2 status;
     const u32 productID;

@@ -6,6 +6,7 @@
 #include "kvhostp/tPlatformClock.h"
 #include "kvvarop/calibration/qrt/tCalSubsystem.h"
 #include "simulation/tBoard.h"
+#include "support/probes.h"
 
 namespace nSylP100 {
 
@@ -39,12 +40,7 @@ class tOlderHardware {
             ADD_FAILURE() << "unknown access at " << access.offset;
     }
 
-    tBytes getChip(u32 address, u32 count) {
-        tBytes bytes(count);
-        for (u8& byte : bytes)
-            byte = board->getEEPROM(address++);
-        return bytes;
-    }
+    tBytes getChip(u32 address, u32 count) { return nTest::getEEPROMBytes(*board, address, count); }
     // What the devices have seen since the last call: the data bit of each rising clock, 'E' where the EEPROM
     // is deselected, and 'a' to 'e' where a device line falls.
     std::string takeTraffic() {

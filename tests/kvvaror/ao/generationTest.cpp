@@ -8,15 +8,6 @@ namespace {
 using nSimulation::tFault;
 using nSimulation::tLines;
 
-void expectWholeRun(tOutputBoard& board, tAOTask& task) {
-    EXPECT_EQ(task.start(), 0);
-    EXPECT_EQ(task.takeDoneEvents(), tCodes{0});
-    EXPECT_EQ(task.stop(), 0);
-    EXPECT_EQ(task.countUpdates(), task.plan.updates);
-    EXPECT_EQ(task.checkRamp(board->takeUpdates()), task.plan.updates);
-    EXPECT_EQ(task.takeDoneEvents(1), tCodes{});
-}
-
 TEST(Generation, AFiniteRunPutsEveryCodeInItsPlace) {
     for (const tModel model : {tModel::kR754, tModel::kR784}) {
         tOutputBoard board(model);
@@ -35,7 +26,7 @@ TEST(Generation, AFiniteRunPutsEveryCodeInItsPlace) {
                     task.timing.timingRecord.buffers = 3;
                 }
                 prepare(task, updates);
-                expectWholeRun(board, task);
+                expectWholeRun(*board.board, task);
             }
     }
 }
@@ -98,7 +89,7 @@ TEST(Generation, EveryEndIsReportedOnceAndTheNextRunIsClean) {
         EXPECT_EQ(task.countUpdates(), 400u);
         EXPECT_EQ(task.takeDoneEvents(), tCodes{0});
         EXPECT_EQ(task.checkRamp(board->takeUpdates()), 400);
-        expectWholeRun(board, task);
+        expectWholeRun(*board.board, task);
 
         EXPECT_EQ(task.start(), 0);
         board.time.advance(4'500 * kMicrosecond);
@@ -106,14 +97,14 @@ TEST(Generation, EveryEndIsReportedOnceAndTheNextRunIsClean) {
         EXPECT_EQ(task.takeDoneEvents(), tCodes{-200018});
         EXPECT_EQ(task.stop(), 0);
         EXPECT_EQ(task.checkRamp(board->takeUpdates()), 5);
-        expectWholeRun(board, task);
+        expectWholeRun(*board.board, task);
 
         board->hold(0x13A, true);
         EXPECT_EQ(task.start(), -200474);
         board->hold(0x13A, false);
         EXPECT_EQ(task.stop(), 200010);
         EXPECT_EQ(task.takeDoneEvents(), tCodes{0});
-        expectWholeRun(board, task);
+        expectWholeRun(*board.board, task);
     }
 }
 
@@ -284,7 +275,7 @@ TEST(Generation, ARefusedCommitLeavesTheEngineUsable) {
     EXPECT_EQ(task.control(task.kTiming, 5), -50256);
     EXPECT_EQ(task.control(task.kWriter, 5), 0);
     EXPECT_EQ(task.control(task.kTiming, 258), -50004);
-    expectWholeRun(board, task);
+    expectWholeRun(*board.board, task);
 }
 
 TEST(Generation, TheRateChangesBetweenTwoUpdates) {
@@ -318,7 +309,7 @@ TEST(Generation, TheSoftwareGatePausesItAndDoesNotOutlastTheRun) {
     EXPECT_EQ(task.stop(), 200010);
     EXPECT_EQ(task.takeDoneEvents(), tCodes{0});
     EXPECT_EQ(task.checkRamp(board->takeUpdates(), 10, false), 6);
-    expectWholeRun(board, task);
+    expectWholeRun(*board.board, task);
 }
 
 // On the machine's own clock, however busy it is: DMA, or a FIFO that holds the whole run.
@@ -435,7 +426,7 @@ TEST(Generation, AnInputRunsBesideItAndNeitherLosesASample) {
             EXPECT_EQ(input.bringUp(), 0);
             EXPECT_EQ(input.commit(), 0);
             EXPECT_EQ(input.start(), 0);
-            expectWholeRun(board, task);
+            expectWholeRun(*board.board, task);
             EXPECT_EQ(input.readRamp(3000), 3000u);
             EXPECT_EQ(input.stop(), 0);
         }

@@ -1,19 +1,13 @@
 // The stores of the output's timing engine, by offset and value: most of their bits do nothing on the
 // simulated board, so no waveform would tell of a wrong one.
+#include "support/probes.h"
 #include "tOutputBoard.h"
 
 namespace nSylR100 {
 namespace {
 
-using tStores = std::vector<std::pair<u32, u32>>;
-
-tStores takeStores(nSimulation::tBoard& board, std::initializer_list<u32> ignored = {}) {
-    tStores stores;
-    for (const auto& access : board.takeLog())
-        if (access.isWrite && std::ranges::count(ignored, access.offset) == 0)
-            stores.emplace_back(access.offset, access.value);
-    return stores;
-}
+using nTest::takeStores;
+using tStores = nTest::tOffsetsAndValues;
 
 TEST(OutputRegisters, BringUpResetsTheEngineBeforeItLetsTheOutputsGo) {
     const nKvHostSim::tVirtualTime time;

@@ -33,11 +33,4 @@ struct tOutputBoard {
     tDriverRig rig{describe(board.get(), productID)};
 };
 
-// Reserved, linked and committed, with so many updates of the ramp written.
-inline void prepare(tAOTask& task, u32 updates = 0) {
-    EXPECT_EQ(task.bringUp(), 0);
-    EXPECT_EQ(task.commit(), 0);
-    EXPECT_EQ(task.writeRamp(updates), 0);
-}
-
 }  // namespace nSylR100

@@ -3,6 +3,7 @@
 #include "kvvaror/eeprom/eepromExports.h"
 #include "support/allocations.h"
 #include "support/loadedModule.h"
+#include "support/refusals.h"
 
 using namespace nTest;
 
@@ -64,19 +65,9 @@ TEST(Mishaps, EachRefusedAllocationIsAStatusAndLeavesTheBoardFree) {
         [&] { return thermometer->readTemperature(rig.status), rig.takeCode(); },
     };
     for (const auto& call : calls) {
+        SCOPED_TRACE(&call - calls);
         ASSERT_EQ(call(), 0);
-        bool wasRefused = true;
-        for (u64 granted = 0; wasRefused; ++granted) {
-            SCOPED_TRACE(testing::Message() << "call " << &call - calls << " after " << granted);
-            i32 code = 0;
-            {
-                const tRefusedAllocation refusal(granted);
-                code = call();
-                wasRefused = refusal.hasHappened();
-            }
-            ASSERT_EQ(code, wasRefused ? -50352 : 0);
-            ASSERT_EQ(rig.verify(), 0);
-        }
+        expectEachRefusalTold(std::cref(call), [&] { EXPECT_EQ(rig.verify(), 0); });
     }
     rig.expectUntouched();
 }

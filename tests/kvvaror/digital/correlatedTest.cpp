@@ -26,23 +26,14 @@ tBytes firstOf(const tBytes& bytes, std::size_t count) {
 class Correlated : public testing::Test, protected tDigitalBoard {
   protected:
     Correlated() {
-        for (u32 line = 0; line < 4; ++line)
-            board->connect(tLines::kPort, line, tLines::kPort, line + 4);
+        wireLowLinesToHigh(*board);
         iDevice* const node = iDeviceTree::getDeviceTree()->findNode(tDriverRig::kID, nullptr);
         iBus* const bus = node->getBus(nullptr);
         nKvHostSim::setInterruptRoundLimit(*bus, 100'000);
         node->releaseBus(bus, nullptr);
     }
 
-    // Interrupts have their turn between the edges.
-    void tick(u32 edges) {
-        for (u32 edge = 1; edge <= edges; ++edge) {
-            board->setLine(tLines::kPFI, 1, true);
-            board->setLine(tLines::kPFI, 1, false);
-            if (edge % 200 == 0 || edge == edges)
-                tThreadUtility::sleep(1);
-        }
-    }
+    void tick(u32 edges) { tickByHand(*board, edges); }
 
     // Both are committed. The output's last sample goes out with the last edge, and no edge follows it.
     void expectEcho(tCorrelatedTask& output, tCorrelatedTask& input, u32 seed) {

@@ -177,25 +177,25 @@ TEST(ChassisLink, TakesItsLinesFromTheTasksAndGivesThemBack) {
     rig.board->setLogging(true);
     ASSERT_EQ(codeOf([&](tStatus2& status) { routing->route(3, status); }), 0);
     const auto log = rig.board->takeLog();
-    EXPECT_EQ(rig.findStore(log, 0x013), 0x27);
-    EXPECT_EQ(rig.findStore(log, 0x21C), 7);
-    EXPECT_EQ(rig.findStore(log, 0x015), 1);
-    EXPECT_EQ(rig.findStore(log, 0x028) & 0xFF, 0x07);
-    EXPECT_EQ(rig.findStore(log, 0x1D6), 11 << 5);
-    EXPECT_EQ(rig.findStore(log, 0x172), 0x400);
+    EXPECT_EQ(findLastWrite(0x013, log), 0x27);
+    EXPECT_EQ(findLastWrite(0x21C, log), 7);
+    EXPECT_EQ(findLastWrite(0x015, log), 1);
+    EXPECT_EQ(findLastWrite(0x028, log) & 0xFF, 0x07);
+    EXPECT_EQ(findLastWrite(0x1D6, log), 11 << 5);
+    EXPECT_EQ(findLastWrite(0x172, log), 0x400);
     EXPECT_EQ(line4.commit(), -50103);
     EXPECT_EQ(pfi10.commit(), -200022);
 
     EXPECT_EQ(codeOf([&](tStatus2& status) { routing->route(1, status); }), 0) << "once more";
     EXPECT_EQ(codeOf([&](tStatus2& status) { routing->unroute(2, status); }), 0);
-    EXPECT_EQ(rig.findStore(rig.board->takeLog(), 0x013), 0x25);
+    EXPECT_EQ(findLastWrite(0x013, rig.board->takeLog()), 0x25);
     EXPECT_EQ(line4.commit(), -50103);
     EXPECT_EQ(codeOf([&](tStatus2& status) { routing->unrouteAll(status); }), 0);
-    EXPECT_EQ(rig.findStore(rig.board->takeLog(), 0x013), 0x21);
+    EXPECT_EQ(findLastWrite(0x013, rig.board->takeLog()), 0x21);
     EXPECT_EQ(pfi10.commit(), 0);
 
     EXPECT_EQ(codeOf([&](tStatus2& status) { routing->route(3, status); }), -200022);
-    EXPECT_EQ(rig.findStore(rig.board->takeLog(), 0x013), -1);
+    EXPECT_EQ(findLastWrite(0x013, rig.board->takeLog()), -1);
     EXPECT_EQ(line4.commit(), 0);
 }
 
@@ -205,9 +205,9 @@ TEST(ChassisLink, ARebuildUnroutesIt) {
     ASSERT_EQ(codeOf([](tStatus2& status) { tRouting("CNDXCommRoutingPrim", 2)->route(3, status); }), 0);
     ASSERT_EQ(rig.driver.control(1), 0);
     const auto log = rig.board->takeLog();
-    EXPECT_EQ(rig.findStore(log, 0x013), 0x21);
+    EXPECT_EQ(findLastWrite(0x013, log), 0x21);
     for (const u32 offset : {0x21C, 0x015, 0x172})
-        EXPECT_EQ(rig.findStore(log, offset), 0) << offset;
+        EXPECT_EQ(findLastWrite(offset, log), 0) << offset;
     EXPECT_EQ(tStaticTask(kDevice, kPortSupervisor, 0, 0x17, kLineModeInput).commit(), 0);
 }
 

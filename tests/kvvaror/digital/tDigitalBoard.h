@@ -4,12 +4,12 @@
 #include "kvhostp/tWorker.h"
 #include "kvrtkit/reservers.h"
 #include "support/digitalTasks.h"
+#include "support/probes.h"
 #include "support/tDriverRig.h"
 
 namespace nSylR100 {
 
 using namespace nTest;
-using nSimulation::tLines;
 using tReading = tDigitalTask::tReading;
 using tWriting = tDigitalTask::tWriting;
 using tEvents = tDigitalTask::tEvents;
@@ -29,30 +29,9 @@ class tDigitalBoard {
     }
     ~tDigitalBoard() { EXPECT_TRUE(board->takeUnknownAccesses().empty()); }
 
-    u32 getLevels(tLines lines) {
-        u32 levels = 0;
-        for (u32 line = 0; line < countLines(lines); ++line)
-            levels |= u32{board->getLine(lines, line)} << line;
-        return levels;
-    }
-    // From outside: a line that drives does not follow.
-    void setLevels(tLines lines, u32 levels) {
-        for (u32 line = 0; line < countLines(lines); ++line)
-            board->setLine(lines, line, (levels >> line & 1) != 0);
-    }
-    u64 takeFallingEdges(tLines lines) {
-        u64 edges = 0;
-        for (u32 line = 0; line < countLines(lines); ++line)
-            edges += board->takePulses(lines, line);
-        return edges;
-    }
-    // The last value that was stored at an offset since the log was taken; -1: none.
-    static i64 findStore(const std::vector<nKvHostSim::tRegisterAccess>& log, u32 offset) {
-        i64 value = -1;
-        for (const auto& access : log)
-            value = access.isWrite && access.offset == offset ? access.value : value;
-        return value;
-    }
+    u32 getLevels(tLines lines) { return getLineLevels(*board, lines, countLines(lines)); }
+    void setLevels(tLines lines, u32 levels) { setLineLevels(*board, levels, lines, countLines(lines)); }
+    u64 takeFallingEdges(tLines lines) { return takeAllPulses(*board, lines, countLines(lines)); }
 
     nKvHostSim::tVirtualTime time;
     std::unique_ptr<nSimulation::tBoard> board;

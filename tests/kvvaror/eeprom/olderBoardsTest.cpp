@@ -11,6 +11,7 @@
 #include "kvvarorlp/boards/productIDs.h"
 #include "kvvarorlp/tModuleWide.h"
 #include "support/loadedModule.h"
+#include "support/probes.h"
 #include "support/tAcquisition.h"
 #include "support/tEEPROMRig.h"
 
@@ -34,12 +35,7 @@ struct tOlderDevice {
             board.setEEPROM(address, value);
         device.insert(status);
     }
-    tBytes getChip(u32 address, u32 count) {
-        tBytes bytes(count);
-        for (u8& byte : bytes)
-            byte = board.getEEPROM(address++);
-        return bytes;
-    }
+    tBytes getChip(u32 address, u32 count) { return nTest::getEEPROMBytes(board, address, count); }
     std::vector<i16> readScan(u32 channels, const nSylRLP100::tScaledRange& range, f64 volts) {
         for (u32 channel = 0; channel < channels; ++channel)
             board.setInput(channel, volts);

@@ -2,6 +2,7 @@
 #include "kvvaror/calibration/runtimes/tAIRuntimeManager.h"
 #include "kvvaror/trims/tDriftedOlderBoard.h"
 #include "support/allocations.h"
+#include "support/refusals.h"
 
 using namespace nTest;
 
@@ -87,17 +88,8 @@ TEST(OlderMemory, ThatIsRefusedToAServiceToolIsAStatus) {
         },
     };
     for (const auto& call : calls) {
-        bool wasRefused = true;
-        for (u64 granted = 0; wasRefused; ++granted) {
-            SCOPED_TRACE(testing::Message() << "call " << &call - calls << " after " << granted);
-            i32 code = 0;
-            {
-                const tRefusedAllocation refusal(granted);
-                code = call();
-                wasRefused = refusal.hasHappened();
-            }
-            EXPECT_EQ(code, wasRefused ? -50352 : 0);
-        }
+        SCOPED_TRACE(&call - calls);
+        expectEachRefusalTold(std::cref(call), [] {});
         ASSERT_EQ(rig.verify(), 0);
     }
     rig.measure(nSylRLP100::k10V, 0);

@@ -2,11 +2,11 @@
 
 #include "support/digitalTasks.h"
 #include "support/loadedModule.h"
+#include "support/probes.h"
 #include "support/tTaskRig.h"
 
 namespace nTest {
 
-using nSimulation::tLines;
 using tValues = std::vector<f64>;
 using tItems = std::vector<u32>;
 
@@ -66,26 +66,11 @@ class tLineRig : public tTaskRig {
         to.write(values.data(), static_cast<u32>(values.size()) / channels, kPatience, status);
     }
 
-    u32 getLevels(tLines lines = tLines::kPort, u32 count = 8) {
-        u32 levels = 0;
-        for (u32 line = 0; line < count; ++line)
-            levels |= u32{board.getLine(lines, line)} << line;
-        return levels;
-    }
-    // A line that drives does not follow.
+    u32 getLevels(tLines lines = tLines::kPort, u32 count = 8) { return getLineLevels(board, lines, count); }
     void setLevels(u32 levels, tLines lines = tLines::kPort, u32 count = 8) {
-        for (u32 line = 0; line < count; ++line)
-            board.setLine(lines, line, (levels >> line & 1) != 0);
+        setLineLevels(board, levels, lines, count);
     }
-    // Interrupts have their turn between the edges.
-    void tick(u32 edges) {
-        for (u32 edge = 1; edge <= edges; ++edge) {
-            board.setLine(tLines::kPFI, 1, true);
-            board.setLine(tLines::kPFI, 1, false);
-            if (edge % 50 == 0 || edge == edges)
-                tThreadUtility::sleep(1);
-        }
-    }
+    void tick(u32 edges) { tickByHand(board, edges, 50); }
 
     // Takes the error away.
     void expectError(i32 code, const tItems& items, std::string_view text = {}) {

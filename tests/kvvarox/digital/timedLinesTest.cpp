@@ -19,10 +19,7 @@ tBytes repeat(const tBytes& pattern, u32 samples) {
 
 // Lines 0 to 3 are wired to lines 4 to 7.
 struct TimedLines : testing::TestWithParam<std::string>, tLineRig {
-    TimedLines() : tLineRig(GetParam()) {
-        for (u32 line = 0; line < 4; ++line)
-            board.connect(tLines::kPort, line, tLines::kPort, line + 4);
-    }
+    TimedLines() : tLineRig(GetParam()) { wireLowLinesToHigh(board); }
 
     bool isNewer() const { return GetParam() == "R754"; }
     void expectCleanEnd(tTask& running) {

@@ -177,11 +177,4 @@ void tOnBoard::acquire() {
     EXPECT_EQ(status.code, 0);
 }
 
-i64 tOnBoard::findLastWrite(u32 offset, const std::vector<nKvHostSim::tRegisterAccess>& log) {
-    i64 value = -1;
-    for (const nKvHostSim::tRegisterAccess& access : log)
-        value = access.isWrite && access.offset == offset ? access.value : value;
-    return value;
-}
-
 }  // namespace nTest

@@ -11,6 +11,7 @@
 #include "kvvaror/settings/aiSettings.h"
 #include "kvvarox/channels/tScalingChannelExpert.h"
 #include "support/loadedModule.h"
+#include "support/probes.h"
 #include "support/tWitnessedTask.h"
 #include "support/times.h"
 
@@ -97,7 +98,6 @@ class tOnBoard : public testing::Test {
     void pulse(tLines lines, u32 line);
     void acquire();  // a whole record
     // What was last written to this register; -1: nothing.
-    static i64 findLastWrite(u32 offset, const std::vector<nKvHostSim::tRegisterAccess>& log);
 
     const nKvHostSim::tVirtualTime time;
     const tModel model;
