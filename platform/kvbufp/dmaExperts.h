@@ -75,8 +75,6 @@ class tDMAExpertFactory {
                                                                           tStatus2& status);
     static std::unique_ptr<iOutputDMADataTransferExpert> createOutputExpert(u32 allocationFlags,
                                                                             tStatus2& status);
-    static void destroyInputExpert(std::unique_ptr<iInputDMADataTransferExpert>, tStatus2&) {}
-    static void destroyOutputExpert(std::unique_ptr<iOutputDMADataTransferExpert>, tStatus2&) {}
 };
 
 // In aggregates: no automatic buffer is smaller, and one for a stream of unknown rate has this size.

@@ -161,12 +161,8 @@ u32 tBufferInputStreamUserModeSupervisor::read(u32 samples, u32 timeout, void* b
     tSampleTimes times;
     const u32 count = buffer_->read(samples, timeout, static_cast<u8*>(buffer), mask,
                                     listener != nullptr ? &times : nullptr, status);
-    if (count == 0 || listener == nullptr)
-        return count;
-    tStatus2 told;
-    listener->setFirstSampleTime(times.first, told);
-    listener->setSamplePeriod(times.period, told);
-    status.mergeStatus(told);
+    if (count != 0)
+        nKvStream100::tellTiming(listener, times.first, times.period, status);
     return count;
 }
 

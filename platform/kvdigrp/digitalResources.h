@@ -57,10 +57,3 @@ class tCNDXImmedDigResource : public tImmedDigResource {
 };
 
 }  // namespace nKvDigR110
-
-namespace nKvDigR120 {
-
-template <class Primitive>
-using tDigSingularResourcePool = nKvRt100::tPool<Primitive, nKvRt100::tSingularReservationStrategy>;
-
-}  // namespace nKvDigR120

@@ -120,11 +120,6 @@ u32 tImmedDigWriterSup::write(u32 samples, u32, const void* buffer, u32, tStatus
     return samples;
 }
 
-u32 tImmedDigWriterSup::getAvailableSpace(tStatus2& status) {
-    raise(status, kStatusNoBufferSpace);
-    return 0;
-}
-
 u32 tImmedDigWriterSup::getSampleSizeInBytes() {
     u32 bytes = 0;
     for (const tPort& port : ports_)
@@ -174,11 +169,6 @@ u32 tDigInputStreamSup::read(u32 samples, u32, void* buffer, const u8* mask,
     if (done != 0)
         nKvStream100::tellTiming(listener, time, {}, status);
     return done;
-}
-
-u32 tDigInputStreamSup::getAvailableSamples(tStatus2& status) {
-    raise(status, kStatusNotBuffered);
-    return 0;
 }
 
 }  // namespace nKvDigR100

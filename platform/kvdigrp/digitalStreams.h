@@ -62,7 +62,6 @@ class tImmedDigWriterSup final : public tImmedDigPortsSup,
     nKvStream100::iOutputStream* getOutputStream(nKvDiag100::tStatus2& status) override;
     u32 write(u32 samples, u32 timeout, const void* buffer, u32 reserved,
               nKvDiag100::tStatus2& status) override;
-    u32 getAvailableSpace(nKvDiag100::tStatus2& status) override;
     u32 getSampleSizeInBytes() override;
 };
 
@@ -79,7 +78,6 @@ class tDigInputStreamSup final : public tDigStreamSupBase,
     nKvStream100::iInputStream* getInputStream(nKvDiag100::tStatus2& status) override;
     u32 read(u32 samples, u32 timeout, void* buffer, const u8* mask, nKvStream100::iTimingListener* listener,
              nKvDiag100::tStatus2& status) override;
-    u32 getAvailableSamples(nKvDiag100::tStatus2& status) override;
     u32 getSampleSizeInBytes() override { return settings_.getRawDataWidth(); }
 
   private:

@@ -40,16 +40,13 @@ struct tImmedDigPort {
 // Of the reader and the writer.
 class tImmedDigStreamSettings : public nKvRt100::tListedSettings<tImmedDigStreamSettings> {
   public:
-    // These four: the first port.
+    // These three: the first port.
     void setLineMask(u32 mask, nKvDiag100::tStatus2& status) { set(&tImmedDigPort::lineMask, mask, status); }
     void setImmedPrimitiveID(u32 id, nKvDiag100::tStatus2& status) {
         set(&tImmedDigPort::immedPrimitiveID, id, status);
     }
     void setRawDataWidth(u32 bytes, nKvDiag100::tStatus2& status) {
         set(&tImmedDigPort::rawDataWidth, bytes, status);
-    }
-    void setPrimitiveWidth(u32 bytes, nKvDiag100::tStatus2& status) {
-        set(&tImmedDigPort::primitiveWidth, bytes, status);
     }
 
     void setPorts(const std::vector<tImmedDigPort>& ports, nKvDiag100::tStatus2& status);

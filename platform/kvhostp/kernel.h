@@ -2,5 +2,3 @@
 
 // True inside a primary resolver and inside an atomic operation.
 bool isInterruptLevel();
-
-void consoleMessage(const char* text);  // one line to standard error

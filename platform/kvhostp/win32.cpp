@@ -99,22 +99,6 @@ u32 GetModuleFileNameA(void* module, char* text, u32 capacity) {
     return static_cast<u32>(name.size());
 }
 
-void InitializeCriticalSection(CRITICAL_SECTION* section) {
-    section->lock = new tRecursiveLock;
-}
-
-void EnterCriticalSection(CRITICAL_SECTION* section) {
-    section->lock->take(tPlatformClock::kNever);
-}
-
-void LeaveCriticalSection(CRITICAL_SECTION* section) {
-    section->lock->giveBack();
-}
-
-void DeleteCriticalSection(CRITICAL_SECTION* section) {
-    delete std::exchange(section->lock, nullptr);
-}
-
 void nKvHostSim::installLibrary(const char* path, std::map<std::string, void*> entries) {
     tLibraries& libraries = tLibraries::get();
     const std::lock_guard lock(libraries.lock);

@@ -18,15 +18,6 @@ void* loadModule(const tModuleImage& image);  // null: the entry refused
 void unloadModule(void* module);
 u32 GetModuleFileNameA(void* module, char* text, u32 capacity);  // characters written; 0: unknown module
 
-class tRecursiveLock;
-struct CRITICAL_SECTION {
-    tRecursiveLock* lock = nullptr;
-};
-void InitializeCriticalSection(CRITICAL_SECTION* section);
-void EnterCriticalSection(CRITICAL_SECTION* section);
-void LeaveCriticalSection(CRITICAL_SECTION* section);
-void DeleteCriticalSection(CRITICAL_SECTION* section);
-
 void* LoadLibraryA(const char* path);  // finds the installed libraries
 void* GetProcAddress(void* library, const char* name);
 

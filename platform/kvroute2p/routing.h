@@ -56,7 +56,6 @@ class tRoutingDeviceNode {
 
     u32 getGeneratorVersion() const { return generatorVersion_; }
     const std::string& getTopographyClassName() const { return topographyClassName_; }
-    iDevice* getHwdnDevice() const { return device_; }
     u32 getVerticesCount() const { return verticesCount_; }
     u32 getTerminalSetsMask() const { return terminalSetsMask_; }
     const std::vector<tGroup>& getGroups() const { return groups_; }

@@ -37,7 +37,6 @@ class tTerminalUtilitiesFactory {
     // For the host of this task.
     static std::unique_ptr<iTerminalUtilities> createTerminalUtilities(iPrimitiveSettingsManager& task,
                                                                        nKvDiag100::tStatus2& status);
-    static void destroyTerminalUtilities(std::unique_ptr<iTerminalUtilities>, nKvDiag100::tStatus2&) {}
 };
 
 // Keeps one tRouteSettings block filed with a task, from a successful compile to the release. A compile that

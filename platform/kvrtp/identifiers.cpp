@@ -51,14 +51,6 @@ u32 tGUIDIdentifier::equalTo(const iResourceIdentifier& other) const {
     return other.equalTo(*this);
 }
 
-void tGeneralIdentifier::setDeviceGUID(const nKvBroker100::tGUID& device, nKvDiag100::tStatus2& status) {
-    setValue(device_, device, status);
-}
-
-void tGeneralIdentifier::setGUIDIdentifier(const tGUIDIdentifier& device, nKvDiag100::tStatus2& status) {
-    setValue(device_, device.getGUID(), status);
-}
-
 void tGeneralIdentifier::setName(std::string_view name, nKvDiag100::tStatus2& status) {
     setText(name_, name, status);
 }
@@ -67,16 +59,8 @@ void tGeneralIdentifier::setNumber(u32 number, nKvDiag100::tStatus2& status) {
     setValue(number_, number, status);
 }
 
-void tStringIdentifier::setName(std::string_view name, nKvDiag100::tStatus2& status) {
-    setText(name_, name, status);
-}
-
 u32 tStringIdentifier::getHashCode() const {
     return static_cast<u32>(std::hash<std::string>{}(name_));
-}
-
-void tNumberIdentifier::setNumber(u32 number, nKvDiag100::tStatus2& status) {
-    setValue(number_, number, status);
 }
 
 u32 tMaskedIdentifier::equalTo(const iResourceIdentifier& other) const {

@@ -68,8 +68,6 @@ class tGeneralIdentifier : public tListedIdentifier<tGeneralIdentifier> {
     const nKvBroker100::tGUID& getDeviceGUID() const { return device_; }
     const std::string& getName() const { return name_; }
     u32 getNumber() const { return number_; }
-    void setDeviceGUID(const nKvBroker100::tGUID& device, nKvDiag100::tStatus2& status);
-    void setGUIDIdentifier(const tGUIDIdentifier& device, nKvDiag100::tStatus2& status);
     void setName(std::string_view name, nKvDiag100::tStatus2& status);
     void setNumber(u32 number, nKvDiag100::tStatus2& status);
 
@@ -88,7 +86,6 @@ class tStringIdentifier : public tListedIdentifier<tStringIdentifier> {
     static auto listFields(auto& r) { return nKvBroker100::fields(r.name_); }
 
     const std::string& getName() const { return name_; }
-    void setName(std::string_view name, nKvDiag100::tStatus2& status);
 
     u32 getHashCode() const override;
 
@@ -103,7 +100,6 @@ class tNumberIdentifier : public tListedIdentifier<tNumberIdentifier> {
     static auto listFields(auto& r) { return nKvBroker100::fields(r.number_); }
 
     u32 getNumber() const { return number_; }
-    void setNumber(u32 number, nKvDiag100::tStatus2& status);
 
     u32 getHashCode() const override { return number_; }
 

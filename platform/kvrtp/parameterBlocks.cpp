@@ -64,7 +64,6 @@ T iControlParameterBlock::takeText(i32* code) {
 
 // clang-format off
 void iControlParameterBlock::writeU8 (u8 value,  i32* code) { put(value, code); }
-void iControlParameterBlock::writeU16(u16 value, i32* code) { put(value, code); }
 void iControlParameterBlock::writeI16(i16 value, i32* code) { put(value, code); }
 void iControlParameterBlock::writeU32(u32 value, i32* code) { put(value, code); }
 void iControlParameterBlock::writeI32(i32 value, i32* code) { put(value, code); }

@@ -18,7 +18,6 @@ class iControlParameterBlock {
     virtual u8* getBufferPtr() = 0;
 
     void writeU8(u8 value, i32* code);
-    void writeU16(u16 value, i32* code);
     void writeI16(i16 value, i32* code);
     void writeU32(u32 value, i32* code);
     void writeI32(i32 value, i32* code);

@@ -15,7 +15,6 @@ struct tEnvironmentID {
     u32 kind = 0, index = 0;
     std::string hostName;
     tEnvironmentID() = default;
-    tEnvironmentID(u32 kind, u32 index, nKvDiag100::tStatus2& status);
     tEnvironmentID(u32 kind, std::string_view hostName, nKvDiag100::tStatus2& status);
     bool operator==(const tEnvironmentID&) const = default;
 };
@@ -65,7 +64,7 @@ class iRuntime {
     virtual i32 getState(nKvDiag100::tStatus2& status) = 0;
     // A device that went away has ended the run, and nothing has been reserved since.
     virtual bool isAborted() const = 0;
-    virtual void synchronize(nKvDiag100::tStatus2& status) = 0;
+    virtual void synchronize(nKvDiag100::tStatus2& status) = 0;  // waits for the controls that are running
     virtual u32 newPrimitiveID(nKvDiag100::tStatus2& status) = 0;
     virtual void removePrimitive(u32 primitiveID, nKvDiag100::tStatus2& status) = 0;
     // Between the two the primitive is not taken down. Null: unknown id, or cancelled (kStatusCancelled).

@@ -2,13 +2,6 @@
 
 namespace nKvRt100 {
 
-void tControlOperation::setPair(u32 newPrimitiveID, u32 newControlCode, nKvDiag100::tStatus2& status) {
-    if (status.code < 0)
-        return;
-    primitiveID = newPrimitiveID;
-    controlCode = newControlCode;
-}
-
 void tPrimitiveSettings::setRuntimePrimitiveID(u32 primitiveID, nKvDiag100::tStatus2& status) {
     if (status.code >= 0)
         primitiveID_ = primitiveID;

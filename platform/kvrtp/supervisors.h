@@ -17,9 +17,7 @@ inline constexpr u32 kControlCommit = 1, kControlStart = 2, kControlStop = 3, kC
 
 struct tControlOperation {
     u32 primitiveID = kNoPrimitiveID, controlCode = 0;
-    void setPair(u32 primitiveID, u32 controlCode, nKvDiag100::tStatus2& status);
 };
-using tPrimitiveTarget = tControlOperation;
 
 class iPrimitiveSettings : public virtual nKvBroker100::iCloneableExternalizable {
   public:

@@ -33,7 +33,6 @@ class tSettingsManagerBase {
 
     bool isCommitted() const { return isCommitted_; }
     u32 getPrimitiveID() const { return primitiveID_; }
-    const nKvRt100::tEnvironmentID& getEnvironment() const { return environment_; }
 
   protected:
     tSettingsManagerBase() = default;

@@ -27,7 +27,6 @@ class tStreamFlavorFactory {
     static std::unique_ptr<iStreamFlavor> createBufferInputStreamFlavor(nKvDiag100::tStatus2& status);
     static std::unique_ptr<iStreamFlavor> createOutputStreamFlavor(nKvDiag100::tStatus2& status);
     static std::unique_ptr<iStreamFlavor> createBufferOutputStreamFlavor(nKvDiag100::tStatus2& status);
-    static void destroyStreamFlavor(std::unique_ptr<iStreamFlavor>, nKvDiag100::tStatus2&) {}
 };
 
 // The samples of a device pass through the supervisor with this primitive id, in frames of so many bytes. A

@@ -11,7 +11,7 @@ class tAttributeList : public iAttributeProvider {
     using tMembers = std::initializer_list<tAttributeBase*>;
 
     // `exported` stands in export order. The others are only found.
-    explicit tAttributeList(tMembers exported, tMembers others = {});
+    explicit tAttributeList(tMembers exported = {}, tMembers others = {});
     tAttributeList(const tAttributeList&) = delete;
     tAttributeList& operator=(const tAttributeList&) = delete;
 

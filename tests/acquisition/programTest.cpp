@@ -130,6 +130,14 @@ TEST_F(Acquire, ShowsTheVoltsOfAnOlderBoard) {
     EXPECT_EQ(output, "scan,ai0\n0,0.000000\n1,0.000153\n2,0.000305\n");
 }
 
+TEST_F(Acquire, ListsItsOptionsAndEveryBoard) {
+    EXPECT_EQ(run("--help"), 0);
+    EXPECT_EQ(errors, "");
+    EXPECT_NE(output.find("--transfer"), std::string::npos);
+    for (const nSylRLP100::tBoardDescriptor* board : getSimulatedBoards())
+        EXPECT_NE(output.find(board->name), std::string::npos) << board->name;
+}
+
 TEST_F(Acquire, RefusesInOneLineWhatCannotBeDone) {
     const struct {
         const char *arguments, *reason;

@@ -48,10 +48,6 @@ class OutputBuffer : public testing::Test, public nKvSerial100::iWriteable<u8> {
         taken.insert(taken.end(), source, source + count);
         return count;
     }
-    u32 getWriteableCount(tStatus2&) override { return 0; }
-    void flush(tStatus2&) override {}
-    bool isClosed(tStatus2&) override { return false; }
-    void close(tStatus2&) override {}
 
     tStreamBuffer buffer;
     tStreamRun run;

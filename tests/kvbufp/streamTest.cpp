@@ -35,9 +35,7 @@ class tFIFO : public nKvHostSim::tSimulatedBoard, public nKvSerial100::iReadable
         taken_ += samples;
         return samples * 2;
     }
-    u32 getTotalCount(tStatus2&) override { return 0; }
     u32 getReadableCount(tStatus2&) override { return getLevel() != 0 ? 2 : 0; }
-    void close(tStatus2&) override {}
 
   private:
     u64 advance(u64) override {
@@ -128,6 +126,8 @@ TEST_F(Stream, ARunThatIsCutOffOrFailsGivesItsSamplesAndThenSaysSo) {
             reportEnd(code);
         task.stop();
         EXPECT_EQ(task.takeCode(), 0);
+        auto& supervisor = task.get<nKvStream100::iInputStreamPrimitiveSupervisor>(task.kStream);
+        EXPECT_EQ(supervisor.getInputStream(task.status)->getAvailableSamples(task.status), 600u);
         EXPECT_EQ(task.readRamp(1000), 600u);
         EXPECT_EQ(task.takeCode(), code);
         EXPECT_EQ(task.takeDoneEvents(), std::vector<i32>{std::min(code, 0)});

@@ -166,7 +166,7 @@ TEST(Win32, ModulesLoadAndUnloadInOrder) {
     EXPECT_EQ(std::exchange(story, {}), "construct 1 0 destroy construct 1 destroy ");
 }
 
-TEST(Win32, LibrariesAndCriticalSections) {
+TEST(Win32, FindsInstalledLibrariesAndTheirEntries) {
     static i32 entry;
     nKvHostSim::installLibrary("C:\\System\\Some.dll", {{"entry", &entry}});
     void* library = LoadLibraryA("c:/system/some.DLL");
@@ -175,25 +175,6 @@ TEST(Win32, LibrariesAndCriticalSections) {
     EXPECT_EQ(LoadLibraryA("C:\\System\\Some.dll"), nullptr);
     EXPECT_EQ(GetProcAddress(library, "entry"), &entry);
     EXPECT_EQ(GetProcAddress(library, "none"), nullptr);
-
-    CRITICAL_SECTION section;
-    InitializeCriticalSection(&section);
-    u32 count = 0;
-    const auto work = [&] {
-        for (u32 i = 0; i < 100; ++i) {
-            EnterCriticalSection(&section);
-            EnterCriticalSection(&section);
-            ++count;
-            LeaveCriticalSection(&section);
-            LeaveCriticalSection(&section);
-        }
-    };
-    {
-        tWorker worker(work);
-        work();
-    }
-    EXPECT_EQ(count, 200u);
-    DeleteCriticalSection(&section);
 }
 
 TEST(Win32, ConvertsBetweenCodePages) {

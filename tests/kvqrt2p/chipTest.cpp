@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "kvqrt2p/tQRTHelper.h"
 #include "kvqrtrp/tQRTCounter.h"
 #include "kvqrtrp/tRoutableQRT.h"
 #include "tChipRig.h"
@@ -29,6 +30,13 @@ TEST_F(Chip, ForgetsTheBitsThatActOnce) {
     EXPECT_EQ(status.code, 0);
     EXPECT_FALSE(map.isDirty(88, &status));
     EXPECT_EQ(takeCode(), -50003);
+}
+
+TEST_F(Chip, LoadsItsDividerAndConvertsOnceEachByOneCommand) {
+    tQRTHelper helper(map);
+    helper.aiLoadDIV(3, status);
+    helper.aiStrobeConvertSync(status);
+    EXPECT_EQ(takeStores(), (tStores{{0x40, 3}, {0x08, 0x80}, {0x08, 0x01}}));
 }
 
 TEST_F(Chip, ResetStopsFirstAndLeavesRoutesAndStaticLines) {

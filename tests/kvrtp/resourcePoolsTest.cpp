@@ -152,7 +152,7 @@ TEST_F(resourcePoolsTest, givesBackWhatWasTakenUnderAnOlderRequest) {
     EXPECT_EQ(reserve(filter, &task), 0);
     filter.setNextIdentifier(&otherLine);
     EXPECT_EQ(reserve(filter, &task), 0);
-    line.setNumber(100, status);  // new settings while the line is held
+    line = tNumberIdentifier(100);  // new settings while the line is held
     EXPECT_EQ(lines.held, 11u);
 
     release(filter, &task);

@@ -80,7 +80,6 @@ class tSupervisor : public nKvStream100::iOutputStreamPrimitiveSupervisor,
         script.written.insert(script.written.end(), codes, codes + samples * kCodesPerFrame);
         return samples;
     }
-    u32 getAvailableSpace(tStatus2&) override { return 0; }
     u32 getSampleSizeInBytes() override { return kCodesPerFrame * sizeof(i16); }
 
     static constexpr u32 kCodesPerFrame = 3;

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
+#include "kvdigrp/digitalResources.h"
 #include "kvvaror/pools/tVaro_GUIDIdentifier.h"
+#include "kvvaror/settings/tTarselLineFilterIdentifier.h"
 
 using namespace nKvBroker100;
 using nSylR100::tVaro_GUIDIdentifier;
@@ -17,6 +19,28 @@ TEST(GUIDIdentifier, MeansTheDeviceHoweverItIsNamed) {
     EXPECT_FALSE(identifier.equalTo(tVaro_GUIDIdentifier(other)));
     EXPECT_FALSE(identifier.equalTo(nKvRt100::tGeneralIdentifier(other, "ai", 3)));
     EXPECT_FALSE(identifier.equalTo(nKvRt100::tNumberIdentifier(identifier.getHashCode())));
+}
+
+TEST(Identifiers, ComeOutOfAStreamAsTheyWentIn) {
+    const auto expectRoundTrip = []<class Identifier>(const Identifier& written) {
+        i32 code = 0;
+        tBufferObjectWriter writer;
+        written.writeExternal(writer, &code);
+        tBufferObjectReader reader(writer.getBytes());
+        Identifier read;
+        EXPECT_FALSE(read.equalTo(written));
+        read.readExternal(reader, &code);
+        EXPECT_EQ(code, 0);
+        EXPECT_TRUE(read.equalTo(written));
+    };
+    const tGUID guid(std::array<u32, 4>{1, 2, 3, 4});
+    nKvDiag100::tStatus2 status;
+    nSylR100::tTarselLineFilterIdentifier filters;
+    filters.setDeviceId(nKvRt100::tGUIDIdentifier(guid), status);
+    filters.setFilter(3, 0, 2, status);
+    expectRoundTrip(filters);
+    expectRoundTrip(tVaro_GUIDIdentifier(guid));
+    expectRoundTrip(nKvDigR100::tCNDXMaskedIdentifier(0x18, 1));
 }
 
 TEST(GUIDIdentifier, ReadsPastExtensionsAndStopsWhereTheStreamEnds) {

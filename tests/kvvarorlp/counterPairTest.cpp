@@ -93,8 +93,12 @@ struct tDispatcher final : tVCTCtrInterruptDispatcher {
     ~tDispatcher() override { shutDown(); }
     void connect(tStatus2& status) override { setCode(&status.code, refusal); }
     void disconnect(tStatus2&) override {}
-    void switchSource(u32 source, bool on, tStatus2&) override { noteSwitched(source, on); }
+    void switchSource(u32 source, bool on, tStatus2& status) override {
+        hasOwnInterrupts ? tVCTCtrInterruptDispatcher::switchSource(source, on, status)
+                         : noteSwitched(source, on);
+    }
     i32 refusal = 0;
+    bool hasOwnInterrupts = false;
 };
 
 TEST_F(tCounterPairTest, AnInterruptThatCannotComeIsNotEnabled) {
@@ -107,6 +111,28 @@ TEST_F(tCounterPairTest, AnInterruptThatCannotComeIsNotEnabled) {
         dispatcher.enableKindB(1, enabled);
         EXPECT_EQ(enabled.code, refusal);
     }
+}
+
+TEST_F(tCounterPairTest, CountersWithInterruptsOfTheirOwnSwitchThemThemselves) {
+    tVCTCtrHelper own(map, true);
+    tDispatcher dispatcher(own, status);
+    dispatcher.hasOwnInterrupts = true;
+    tCounterHandler handler;
+    const auto getEnables = [&](u32 counter) {  // terminal count; the two of stored counts
+        return std::array{own.read(counter, 55, status), own.read(counter, 23, status),
+                          own.read(counter, 25, status)};
+    };
+    dispatcher.setKindAHandlers(0, &handler, &handler);
+    dispatcher.setKindBHandlers(1, &handler, &handler);
+    dispatcher.enableKindA(0, status);
+    dispatcher.enableKindB(1, status);
+    EXPECT_EQ(getEnables(0), (std::array{1u, 0u, 0u}));
+    EXPECT_EQ(getEnables(1), (std::array{0u, 1u, 1u}));
+    dispatcher.disableKindA(0, status);
+    dispatcher.disableKindB(1, status);
+    for (const u32 counter : {0, 1})
+        EXPECT_EQ(getEnables(counter), (std::array{0u, 0u, 0u}));
+    EXPECT_EQ(status.code, 0);
 }
 
 TEST_F(tCounterPairTest, TheTerminalCountComesBeforeStoredCounts) {

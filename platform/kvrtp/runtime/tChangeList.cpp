@@ -4,8 +4,6 @@
 
 namespace nKvRt100 {
 
-tEnvironmentID::tEnvironmentID(u32 kind, u32 index, nKvDiag100::tStatus2&) : kind(kind), index(index) {}
-
 tEnvironmentID::tEnvironmentID(u32 kind, std::string_view hostName, nKvDiag100::tStatus2& status)
     : kind(kind) {
     tryAllocate(&status.code, [&] { this->hostName = hostName; });

@@ -33,11 +33,6 @@ u32 tAOImmedWriter::write(u32 samples, u32, const void* buffer, u32, tStatus2& s
     return written;
 }
 
-u32 tAOImmedWriter::getAvailableSpace(tStatus2& status) {
-    raise(status, kStatusNoBufferSpace);
-    return 0;
-}
-
 u32 tAOImmedWriter::getSampleSizeInBytes() {
     const u64 bytes = dacs_ != nullptr ? u64{settings_.stride} * dacs_->dacs.size() : 0;
     return static_cast<u32>(std::min<u64>(bytes, ~u32{0}));

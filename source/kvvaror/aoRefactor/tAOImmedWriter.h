@@ -19,7 +19,6 @@ class tAOImmedWriter final : public iAOImmedWriter {
   public:
     u32 write(u32 samples, u32 timeout, const void* buffer, u32 reserved,
               nKvDiag100::tStatus2& status) override;
-    u32 getAvailableSpace(nKvDiag100::tStatus2& status) override;
     u32 getSampleSizeInBytes() override;
 
     void setSettings(const tAOImmedWriterRecord& record) override { settings_ = record; }

@@ -34,10 +34,6 @@ class tAOInterruptWriter final : public tBaseAOBufferedWriter,
     }
 
     u32 write(const u8* samples, u32 bytes, nKvDiag100::tStatus2& status) override;
-    u32 getWriteableCount(nKvDiag100::tStatus2&) override { return 0; }
-    void flush(nKvDiag100::tStatus2&) override {}
-    bool isClosed(nKvDiag100::tStatus2&) override { return false; }
-    void close(nKvDiag100::tStatus2&) override {}
 
     bool isDataDue() const;
     u32 cutToRest(u32 bytes) const;

@@ -75,9 +75,6 @@ class tCDIReadable final : public nKvSerial100::iReadable<u8> {
     u32 read(u8* target, u32 count, nKvDiag100::tStatus2& status) override {
         return fifo->read(target, count, status);
     }
-    u32 getTotalCount(nKvDiag100::tStatus2&) override { return 0; }
-    u32 getReadableCount(nKvDiag100::tStatus2&) override { return 0; }
-    void close(nKvDiag100::tStatus2&) override {}
 
     nSylP100::tBaseCDIFIFO* fifo = nullptr;
 };
@@ -92,10 +89,6 @@ class tCDOWriteable final : public nKvSerial100::iWriteable<u8> {
     u32 write(const u8* source, u32 count, nKvDiag100::tStatus2& status) override {
         return fifo->write(source, count, status);
     }
-    u32 getWriteableCount(nKvDiag100::tStatus2&) override { return 0; }
-    void flush(nKvDiag100::tStatus2&) override {}
-    bool isClosed(nKvDiag100::tStatus2&) override { return false; }
-    void close(nKvDiag100::tStatus2&) override {}
 
     nSylP100::tBaseCDOFIFO* fifo = nullptr;
 };

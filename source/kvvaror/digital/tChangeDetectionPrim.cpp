@@ -178,11 +178,6 @@ u32 tChangeDetectionPrim::takeSample(u8* target, const u8* mask, tStatus2& statu
     return bytes;
 }
 
-u32 tChangeDetectionPrim::getAvailableSamples(tStatus2& status) {
-    raise(status, kStatusNotBuffered);
-    return 0;
-}
-
 void tChangeDetectionPrim::cancel() {
     isCancelled_ = true;
     wakeReader();

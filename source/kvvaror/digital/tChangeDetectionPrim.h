@@ -39,7 +39,6 @@ class tChangeDetectionPrim : public nKvStream100::iInputStream, public nSylP100:
 
     u32 read(u32 samples, u32 timeout, void* buffer, const u8* mask, nKvStream100::iTimingListener* listener,
              nKvDiag100::tStatus2& status) final;
-    u32 getAvailableSamples(nKvDiag100::tStatus2& status) final;
     u32 getSampleSizeInBytes() final { return static_cast<u32>(sample_.size()); }
     // Whether a change has been lost since the last call.
     bool takeMissedChange() { return hasMissedChange_.exchange(false); }

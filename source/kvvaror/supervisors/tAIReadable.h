@@ -11,18 +11,13 @@ class tAIReadable final : public nKvSerial100::iReadable<u8> {
     nSylP100::tBaseAIDeviceFIFO* fifo = nullptr;
 
     u32 read(u8* target, u32 count, nKvDiag100::tStatus2& status) override;
-    u32 getTotalCount(nKvDiag100::tStatus2&) override { return 0; }
     u32 getReadableCount(nKvDiag100::tStatus2& status) override;
-    void close(nKvDiag100::tStatus2&) override {}
 };
 
 // For a FIFO that DMA alone empties.
 class tDummyReadable final : public nKvSerial100::iReadable<u8> {
   public:
     u32 read(u8*, u32, nKvDiag100::tStatus2&) override { return 0; }
-    u32 getTotalCount(nKvDiag100::tStatus2&) override { return 0; }
-    u32 getReadableCount(nKvDiag100::tStatus2&) override { return 0; }
-    void close(nKvDiag100::tStatus2&) override {}
 };
 
 }  // namespace nSylR100

@@ -52,7 +52,7 @@ class tRouteExpert {
     iTerminalUtilities* terminals_ = nullptr;
     tGUID device_;
     std::unique_ptr<iRouteSpecifierStrategy> strategy_;
-    tAttributeList attributes_{{}};
+    tAttributeList attributes_;
 };
 
 // From a terminal that the user names.

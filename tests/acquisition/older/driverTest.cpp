@@ -6,6 +6,7 @@
 #include "kvhostp/tTestDevice.h"
 #include "kvroute2p/routing.h"
 #include "kvvarop/ai/tBaseAIDeviceFIFO.h"
+#include "kvvarop/qrt/tFPGADownloader.h"
 #include "kvvaror/configurationStore.h"
 #include "kvvaror/routables/qrtRoutables.h"
 #include "support/refusals.h"
@@ -61,6 +62,8 @@ TEST(Start, MeasuresTheMemoryAndTellsTheStore) {
         rig.restart([&] { rig.board.setMemory(bytes); });
         EXPECT_EQ(openDevice(rig).getU32Property(nKelm100::kAIMemoryBytes, rig.status), bytes);
         EXPECT_EQ(rig.find<nSylP100::tBaseAIDeviceFIFO>("AIDeviceFIFO")->getSize(), bytes);
+        EXPECT_EQ(nSylP100::awaitReportedMemory(rig.device.getID(), rig.status),
+                  bytes);  // without an image for it
     }
 }
 

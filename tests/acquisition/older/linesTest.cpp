@@ -81,6 +81,9 @@ TEST(OlderLines, TheChassisLinkSendsItsByteAndTellsTheStatus) {
         EXPECT_EQ(rig.takeCode(), 0);
         software.setMode(0, rig.status);
         EXPECT_EQ(rig.takeCode(), -223748);
+        timing.disable(rig.status);
+        software.setMode(0, rig.status);
+        EXPECT_EQ(rig.takeCode(), 0);
     }
 }
 

@@ -1,5 +1,6 @@
 #include "kvbufp/streamSupervisors.h"
 #include "kvroute2p/routing.h"
+#include "kvtaskp/streams.h"
 #include "tOutputBoard.h"
 
 namespace nSylR100 {
@@ -7,6 +8,20 @@ namespace {
 
 using nSimulation::tFault;
 using nSimulation::tLines;
+
+TEST(Generation, OnlyABufferTellsItsSpace) {
+    tOutputBoard board;
+    for (const auto& [way, id, space, code] : {std::tuple(kByDMA, tAOTask::kStream, 70u, 0),
+                                               {kOnDemand, tAOTask::kWriter, 0u, kStatusNoBufferSpace}}) {
+        tAOTask task(kDevice, {.way = way, .updates = way == kByDMA ? 100u : 0u});
+        prepare(task, way == kByDMA ? 30 : 0);
+        tStatus2 status;
+        auto& supervisor = dynamic_cast<nKvStream100::iOutputStreamPrimitiveSupervisor&>(
+            *task.runtime->getPrimitiveSupervisor(id, status));
+        EXPECT_EQ(supervisor.getOutputStream(status)->getAvailableSpace(status), space);
+        EXPECT_EQ(status.code, code);
+    }
+}
 
 TEST(Generation, AFiniteRunPutsEveryCodeInItsPlace) {
     for (const tModel model : {tModel::kR754, tModel::kR784}) {

@@ -98,6 +98,25 @@ TEST(ExternalCalibration, NeedsItsHandleAndItsContext) {
     rig.expectUntouched();
 }
 
+TEST(ExternalCalibration, CollectsNoDataPoints) {
+    using tCollector = nKvCalMgr110::iCalibrationDataCollector;
+    tDriftedBoard rig;
+    ASSERT_EQ(rig.open(), 0);
+    tCollector& collector = *dynamic_cast<tCollector*>(rig.manager);
+    nKvCalMgr110::tCalibrationContext context;
+    nKvDiag100::tStatus2 statuses[6];
+    collector.beginCollection(statuses[0]);
+    collector.addDataPoint(1, 1, statuses[1]);
+    collector.clearDataPoints(statuses[2]);
+    collector.getCalibrationContext(context, statuses[3]);
+    collector.endCollection(statuses[4]);
+    EXPECT_EQ(collector.getDataPointCount(statuses[5]), 0u);
+    for (const nKvDiag100::tStatus2& status : statuses)
+        EXPECT_EQ(status.code, -50150);
+    EXPECT_EQ(rig.close(1), 0);
+    rig.expectUntouched();
+}
+
 TEST(SimulatedDevice, GetsAManagerThatTouchesNothing) {
     tDriftedBoard rig({tModel::kR784, "target", true});
     ASSERT_NE(dynamic_cast<nSylR100::tSimulatedCalibrationManager*>(rig.manager), nullptr);

@@ -225,6 +225,14 @@ TEST(ChassisLink, TransfersAndTellsTheStatus) {
     EXPECT_EQ(timing->isBusy(status), 1u);
     timing->isBusy(status);
     EXPECT_EQ(timing->isBusy(status), 0u);
+    rig.board->setLogging(true);
+    timing->writeControl(0x3C, status);
+    timing->setMode(1, status);
+    timing->disable(status);
+    const auto log = rig.board->takeLog();
+    EXPECT_EQ(findLastWrite(0x011, log), 0x3C);
+    EXPECT_EQ(findLastWrite(0x013, log) & 0xE0, 0x20);
+    EXPECT_EQ(codeOf([&](tStatus2& own) { timing->start(own); }), -223748);
     rig.board->setChassisStatus(0xA5);
     EXPECT_EQ(timing->readStatus(status), 0xA5);
     EXPECT_EQ(status.code, 0);

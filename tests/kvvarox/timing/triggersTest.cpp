@@ -216,7 +216,18 @@ TEST(Triggers, AnalogThresholdsMustBeReachableAndAgree) {
     EXPECT_EQ(task.set(kReferenceTriggerLevel, 2.505).verify(), "0");
     EXPECT_EQ(task.set(kReferenceTriggerSlope, kFalling).verify(),
               "-200261 43=5155 83=#10171 43=5015 83=#10280");
-    EXPECT_EQ(startOnWindow(task, 0, 1).verify(), "-200261 43=5145 83=#10099 43=5011 83=#10103");
+    EXPECT_EQ(task.set(kReferenceTriggerSlope, kRising).set(kReferenceTriggerHysteresis, 1.25).verify(),
+              "-200261 43=5153 83=1.25 43=5013 83=0");
+    EXPECT_EQ(startOnWindow(task, 0, 5).verify(), "-200261 43=5145 83=#10099 43=5011 83=#10103");
+
+    task.set(kReferenceTriggerType, kAnalogWindow).set(kReferenceTriggerWindowSource, u"level");
+    task.set(kReferenceTriggerWindowBottom, 0).set(kReferenceTriggerWindowTop, 2.5);
+    EXPECT_EQ(task.verify(), "-200261 43=5161 83=2.5 43=5123 83=5");
+    EXPECT_EQ(task.set(kReferenceTriggerWindowTop, 5).set(kReferenceTriggerWindowBottom, 2.5).verify(),
+              "-200261 43=5160 83=2.5 43=5122 83=0");
+    EXPECT_EQ(task.set(kReferenceTriggerWindowBottom, 0).verify(), "0");
+    // Entering or leaving is a matter of each trigger's route, not of the circuit.
+    EXPECT_EQ(task.set(kReferenceTriggerWindowCondition, kWindowEdgeInverted).verify(), "0");
 }
 
 TEST(Triggers, TheOlderBoardsHaveCodesOfTheirOwn) {
@@ -249,6 +260,8 @@ TEST(Triggers, PFI0OfAnOlderBoardIsAnalogOrDigital) {
               "-200330 43=5011 83=#10099 43=5016 83=/Dev1/PFI0 43=5145 83=#10150 43=5172 83=/Dev1/PFI0");
     EXPECT_EQ(task.set(kStartTriggerType, kDigitalEdge).set(kReferenceTriggerType, kAnalogEdge).verify(),
               "-200330 43=5011 83=#10150 43=5127 83=/Dev1/PFI0 43=5145 83=#10099 43=5156 83=/Dev1/PFI0");
+    EXPECT_EQ(task.set(kStartTriggerType, kAnalogEdge).verify(),
+              "-200261 43=8757 83=#10050 43=8755 83=#10045");
     EXPECT_EQ(task.set(kStartTriggerType, kNoTrigger).verify(), "0");
     EXPECT_EQ(startOnLevel(task, 0).verify(), "-200261 43=5016 83=level 43=8755 83=#10045 100=#10050");
 }

@@ -266,6 +266,8 @@ tInterleavedSamples tAIRuntimeManager::read(tStatus2& status) {
             const tStartStep& step = kSteps[index];
             if (inputs_.hasDMA || !step.isForDMA)
                 runtime_.control(blocks_->ids[step.primitive], step.*code, nullptr, nullptr, own);
+            if (step.primitive == tBlocks::kSubsystem && step.*code == kControlCommit && own.code >= 0)
+                runtime_.get(own)->synchronize(own);
         };
     };
     if (scans_ == 0)
