@@ -77,6 +77,36 @@ TEST_P(EveryModel, RunsWithEachMechanismAndCouplingAndAtItsSlowestRate) {
     EXPECT_EQ(read(*task, 2).size(), 2u);
 }
 
+// The input rises by a step with each scan, so the volts tell which scan a read has brought.
+TEST_P(EveryModel, ReadsSinglePointsAndCatchesUpAfterALateBus) {
+    constexpr f64 kStep = 0.1;
+    constexpr u32 kStalledScan = 3;
+    const bool isOffered = std::ranges::count(ask(kDeviceAISampleModes), kHardwareTimedSinglePoint) != 0;
+    EXPECT_EQ(isOffered, isIsolated() || model.name.ends_with("R773"));
+    for (const i32 mechanism : {kProgrammedIO, kDMA}) {
+        useInputs(2, 10'000);
+        set(kSampleMode, kHardwareTimedSinglePoint);
+        set(kAITransferMechanism, mechanism);
+        board.setInput(0, [scan = 0](u64) mutable { return kStep * scan++; });
+        board.setInput(1, [scan = 0](u64) mutable { return -kStep * scan++; });
+        task->start(status);
+        if (!isOffered) {
+            EXPECT_EQ(takeCode(), -200821);
+            continue;
+        }
+        for (u32 scan = 0; scan < kCount; ++scan) {
+            if (scan == kStalledScan)
+                board.stallDMA(350 * kMicrosecond);
+            if (scan == kStalledScan + 1 && mechanism == kDMA)  // two are waiting, and the newer one counts
+                ++scan;
+            const tValues volts = read(*task, 1, 2);
+            ASSERT_EQ(volts.size(), 2u) << describe();
+            ASSERT_NEAR(volts[0], scan * kStep, kStep / 10) << mechanism;
+            ASSERT_NEAR(volts[1], scan * -kStep, kStep / 10) << mechanism;
+        }
+    }
+}
+
 // A trigger is met by a step from 0 to 2 V at ai0 together with a rise at PFI1; a pause ends with them.
 TEST_P(EveryModel, ObeysEachKindOfTriggerAtItsFastestRate) {
     constexpr u32 kBefore = 8;

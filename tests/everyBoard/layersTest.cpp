@@ -175,30 +175,30 @@ TEST_P(EveryModel, IsResetDisabledAndEnabledBetweenTasks) {
 struct Drifted : tModelRig {
     tShortBursts shortBursts;
 };
-INSTANTIATE_TEST_SUITE_P(, Drifted, modelsThat([](const tModelRow& row) {
-                             return row.name == "PCI-R741" || row.name == "PCI-R784";
-                         }),
-                         nameOfRow);
+INSTANTIATE_TEST_SUITE_P(, Drifted, testing::ValuesIn(kModels), nameOfRow);
 
 TEST_P(Drifted, ReadsWrongVoltsUntilItHasCalibratedItself) {
     constexpr u32 kScans = 1000;
+    const bool isR773 = model.name.ends_with("R773");  // it has one range, and coarse trims only
+    const f64 end = isR773 ? 5 : 10, level = 0.7 * end, mostCodes = isR773 ? 1.5 : 0.25;
     const auto getErrorInCodes = [&] {
         useInputs(1, 100'000, kScans);
-        set(kAIMinimum, -10);
-        set(kAIMaximum, 10);
+        set(kAIMinimum, -end);
+        set(kAIMaximum, end);
         const tValues volts = read(*task, kScans);
         task.reset();
-        return std::ldexp(std::reduce(volts.begin(), volts.end()) / kScans - 7, ask(kDeviceAIResolution)) /
-               20;
+        return std::ldexp(std::reduce(volts.begin(), volts.end()) / kScans - level,
+                          ask(kDeviceAIResolution)) /
+               (2 * end);
     };
     board.setDither(true);
-    board.setRangeError(0, 10, 0.004, 8);
-    board.setInput(0, 7.0);
+    board.setRangeError(0, end, 0.004, 8);
+    board.setInput(0, level);
     EXPECT_GT(getErrorInCodes(), 10);
     query<nKvCalMgr100::iCalibrationManagerBroker>().getCalibrationManager(status)->selfCalibrate(status);
-    EXPECT_NEAR(getErrorInCodes(), 0, 0.25);
+    EXPECT_NEAR(getErrorInCodes(), 0, mostCodes);
     client->reset(status);
-    EXPECT_NEAR(getErrorInCodes(), 0, 0.25);
+    EXPECT_NEAR(getErrorInCodes(), 0, mostCodes);
 }
 
 }  // namespace

@@ -47,8 +47,8 @@ class tCDIOImmediateTap : public Tap, public tDeviceInfoPrimitive {
 
     tCDIOFIFOObservable& polledFIFO_;
     tCDIOImmediateTapWords run_;
-    std::atomic<u32> moved_ = 0;
-    bool hasHadCall_ = false;  // this run
+    std::atomic<u64> moved_ = 0;  // 0 marks the first sample, so it must not wrap
+    bool hasHadCall_ = false;     // this run
 
   private:
     void reportEnd(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status) final;

@@ -5,10 +5,10 @@ namespace nSylP100 {
 // Each latch before its note: what an interrupt takes from it meanwhile is noted by then.
 tLossWatch::tLoss tLossWatch::look() const {
     nKvDiag100::tStatus2 dropped;
-    const bool isStatusBitSet = fifo_.isStatusBitSet(dropped) || isOverflowNoted_;
+    const bool hasOverflowed = fifo_.isStatusBitSet(dropped) || isOverflowNoted_;
     if (converter_.isOverrunPending(dropped) || isOverrunNoted_)  // it can lie anywhere
         return {kStatusConverterOverrun, 0};
-    if (isStatusBitSet)  // behind a full FIFO, of whose first word a half may have been gone
+    if (hasOverflowed)  // behind a full FIFO, of whose first word a half may have been gone
         return {kStatusFIFOOverflow, fifo_.getLeastAtOverflow()};
     return {};
 }
