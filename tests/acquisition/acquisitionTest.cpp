@@ -5,7 +5,7 @@
 #include "acquisition/tSimulatedDevice.h"
 #include "kvhostp/tPlatformClock.h"
 #include "kvhostp/tWorker.h"
-#include "support/tAcquisition.h"
+#include "support/handMade/tAcquisition.h"
 
 namespace nAcquisition {
 namespace {

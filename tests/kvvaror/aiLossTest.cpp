@@ -1,5 +1,5 @@
+#include "support/handMade/tAITask.h"
 #include "support/loadedModule.h"
-#include "support/tAITask.h"
 #include "support/times.h"
 
 // Whatever a read counts is right and in its place, however late the reader or the interrupt comes.

@@ -5,7 +5,7 @@
 #include "kvvaror/supervisors/tBaseAIDMATapSupervisor.h"
 #include "kvvaror/supervisors/tBaseAIImmediateTapSupervisor.h"
 #include "kvvaror/supervisors/tBaseAIInterruptTapSupervisor.h"
-#include "support/tAITask.h"
+#include "support/handMade/tAITask.h"
 
 namespace nSylR100 {
 namespace {

@@ -1,6 +1,6 @@
 #include <random>
 
-#include "support/tAITask.h"
+#include "support/handMade/tAITask.h"
 
 namespace nSylR100 {
 namespace {

@@ -6,7 +6,7 @@
 #include "kvvarorlp/boards/terminalNames.h"
 #include "stress/tReader.h"
 #include "stress/users.h"
-#include "support/tAcquisition.h"
+#include "support/handMade/tAcquisition.h"
 
 namespace nStress {
 namespace {

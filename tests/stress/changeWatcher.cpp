@@ -1,6 +1,6 @@
 #include "kvvaror/settings/tarselSettings.h"
 #include "stress/users.h"
-#include "support/digitalTasks.h"
+#include "support/handMade/digitalTasks.h"
 
 namespace nStress {
 namespace {

@@ -9,8 +9,8 @@
 #include "kvrtp/resourcePools.h"
 #include "kvvarorlp/boards/productIDs.h"
 #include "simulation/tBoard.h"
+#include "support/handMade/tAITask.h"
 #include "support/loadedModule.h"
-#include "support/tAITask.h"
 
 namespace nSylR100 {
 

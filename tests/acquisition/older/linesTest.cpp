@@ -2,7 +2,7 @@
 #include "kvqrtrp/tQRTFrequencyOutput.h"
 #include "kvroute2p/routing.h"
 #include "kvvarop/cdio/baseFIFOs.h"
-#include "support/digitalTasks.h"
+#include "support/handMade/digitalTasks.h"
 #include "support/probes.h"
 #include "tOlderRig.h"
 

@@ -8,10 +8,10 @@
 #include "kvhostp/tPlatformClock.h"
 #include "kvrtp/drivers.h"
 #include "kvrtp/resourcePools.h"
+#include "support/handMade/tAITask.h"
+#include "support/handMade/tAOTask.h"
+#include "support/handMade/tAcquisition.h"
 #include "support/loadedModule.h"
-#include "support/tAITask.h"
-#include "support/tAOTask.h"
-#include "support/tAcquisition.h"
 #include "support/times.h"
 
 namespace nAcquisition {

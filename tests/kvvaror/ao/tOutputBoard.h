@@ -2,7 +2,7 @@
 
 #include "kvhostp/tPlatformClock.h"
 #include "kvhostp/tWorker.h"
-#include "support/tAOTask.h"
+#include "support/handMade/tAOTask.h"
 #include "support/tDriverRig.h"
 #include "support/times.h"
 

@@ -4,8 +4,8 @@
 
 #include <cstring>
 
-#include "support/tAITask.h"
-#include "support/tAOTask.h"
+#include "support/handMade/tAITask.h"
+#include "support/handMade/tAOTask.h"
 #include "support/tCalibrationRig.h"
 
 namespace nTest {

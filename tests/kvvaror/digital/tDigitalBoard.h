@@ -3,7 +3,7 @@
 #include "kvhostp/tPlatformClock.h"
 #include "kvhostp/tWorker.h"
 #include "kvrtkit/reservers.h"
-#include "support/digitalTasks.h"
+#include "support/handMade/digitalTasks.h"
 #include "support/probes.h"
 #include "support/tDriverRig.h"
 

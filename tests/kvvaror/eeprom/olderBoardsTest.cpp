@@ -10,9 +10,9 @@
 #include "kvvaror/eeprom/eepromExports.h"
 #include "kvvarorlp/boards/productIDs.h"
 #include "kvvarorlp/tModuleWide.h"
+#include "support/handMade/tAcquisition.h"
 #include "support/loadedModule.h"
 #include "support/probes.h"
-#include "support/tAcquisition.h"
 #include "support/tEEPROMRig.h"
 
 using namespace nTest;

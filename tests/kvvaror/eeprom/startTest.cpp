@@ -6,8 +6,8 @@
 #include "kvvarop/eeprom/tarsel/tTarselSylvarEEPROMContentMap.h"
 #include "kvvaror/clients/tTarselSylvarDriverClient.h"
 #include "kvvaror/eeprom/eepromExports.h"
+#include "support/handMade/tAITask.h"
 #include "support/loadedModule.h"
-#include "support/tAITask.h"
 #include "support/tEEPROMRig.h"
 
 using namespace nTest;

@@ -2,8 +2,8 @@
 
 #include "kvrtp/drivers.h"
 #include "kvvaror/capabilities/tAttributeReflector.h"
+#include "support/handMade/tAcquisition.h"
 #include "support/loadedModule.h"
-#include "support/tAcquisition.h"
 #include "support/tTaskRig.h"
 
 namespace nTest {

@@ -3,8 +3,8 @@
 #include "kvvaror/children/tRemoteChildDeviceDisabler.h"
 #include "kvvaror/clients/tDriverClient.h"
 #include "kvvaror/clients/tTarselSylvarDriverClient.h"
+#include "support/handMade/tAcquisition.h"
 #include "support/loadedModule.h"
-#include "support/tAcquisition.h"
 #include "support/tTaskRig.h"
 
 namespace nTest {

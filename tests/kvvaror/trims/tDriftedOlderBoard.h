@@ -1,7 +1,7 @@
 #pragma once
 
-#include "support/tAOTask.h"
-#include "support/tAcquisition.h"
+#include "support/handMade/tAOTask.h"
+#include "support/handMade/tAcquisition.h"
 #include "support/tCalibrationRig.h"
 #include "support/tShortBursts.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "support/digitalTasks.h"
+#include "support/handMade/digitalTasks.h"
 #include "support/loadedModule.h"
 #include "support/probes.h"
 #include "support/tTaskRig.h"

@@ -4,7 +4,7 @@
 #include "kvrtp/drivers.h"
 #include "kvvarox/routes/routeExperts.h"
 #include "kvvarox/timing/tTimingExpert.h"
-#include "support/tAOTask.h"
+#include "support/handMade/tAOTask.h"
 #include "support/tDriverRig.h"
 #include "support/tRecordingTask.h"
 #include "support/tRoutesAlone.h"

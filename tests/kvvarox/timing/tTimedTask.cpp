@@ -5,7 +5,7 @@
 #include "kvhostp/deviceRecord.h"
 #include "kvroute2p/tRouteSupervisor.h"
 #include "kvvaror/topographies/tTopography.h"
-#include "support/tAcquisition.h"
+#include "support/handMade/tAcquisition.h"
 
 namespace nTest {
 

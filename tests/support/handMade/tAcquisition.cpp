@@ -1,4 +1,4 @@
-#include "support/tAcquisition.h"
+#include "support/handMade/tAcquisition.h"
 
 #include "kvbufp/streamSettings.h"
 #include "kvdevcfgp/configuration.h"

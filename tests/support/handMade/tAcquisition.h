@@ -2,7 +2,7 @@
 
 #include "acquisition/boardLimits.h"
 #include "kvtaskp_task/task.h"
-#include "support/tRequest.h"
+#include "support/handMade/tRequest.h"
 
 namespace nAcquisition {
 

@@ -1,4 +1,4 @@
-#include "support/digitalTasks.h"
+#include "support/handMade/digitalTasks.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "support/tAOTask.h"
+#include "support/handMade/tAOTask.h"
 
 #include <gtest/gtest.h>
 

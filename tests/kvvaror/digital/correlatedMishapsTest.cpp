@@ -1,0 +1,371 @@
+#include "correlatedFixture.h"
+#include "kvbufp/tNotice.h"
+
+namespace nSylR100 {
+namespace {
+
+// ---- Runs that go wrong. Each is told once, and the next run is clean
+
+TEST_F(Correlated, NobodyReads) {
+    for (const tWay way : kBufferedWays) {
+        SCOPED_TRACE(way);
+        tCorrelatedTask output(kDevice, {.isOutput = true, .total = 6000}),
+            input(kDevice, {.way = way, .bufferSize = 3000});
+        const tBytes pattern = makePattern(6000), echo = echoOf(pattern, 0);
+        const i32 code = way == kByDMA ? -200010 : -200222;
+        ASSERT_EQ(output.commit(), 0);
+        ASSERT_EQ(input.commit(), 0);
+        ASSERT_EQ(output.write(pattern).code, 0);
+        ASSERT_EQ(output.start(), 0);
+        ASSERT_EQ(input.start(), 0);
+        tick(6000);
+        EXPECT_EQ(input.read(6000), (tReading{firstOf(echo, 3000), code}));
+        EXPECT_EQ(input.stop(), 0);
+        EXPECT_EQ(input.takeEvents(), failedWith(code));
+
+        ASSERT_EQ(input.start(), 0);
+        tick(1024);
+        EXPECT_EQ(input.read(1024), (tReading{tBytes(1024, pattern.back() * 0x11), 0}));
+        EXPECT_EQ(input.stop(), 0);
+        EXPECT_EQ(input.takeEvents(), kDone);
+    }
+}
+
+TEST_F(Correlated, NobodyWrites) {
+    for (const tWay way : kBufferedWays) {
+        SCOPED_TRACE(way);
+        tCorrelatedTask output(kDevice, {.isOutput = true, .way = way, .total = 5000}),
+            input(kDevice, {.total = 5000});
+        const tBytes pattern = makePattern(3000);
+        ASSERT_EQ(output.commit(), 0);
+        ASSERT_EQ(input.commit(), 0);
+        ASSERT_EQ(output.write(pattern).code, 0);
+        board->takeDigitalOutput();
+        ASSERT_EQ(output.start(), 0);
+        tick(3100);
+        const tBytes putOut = board->takeDigitalOutput();
+        EXPECT_EQ(putOut, firstOf(pattern, way == kByDMA ? 3000 : putOut.size()));
+        EXPECT_EQ(output.stop(), 200010);
+        EXPECT_EQ(output.takeEvents(), failedWith(way == kByDMA ? -200016 : -200290));
+        expectEcho(output, input, 1);
+    }
+}
+
+TEST_F(Correlated, ABufferThatIsShortBeforeTheStartFailsIt) {
+    tCorrelatedTask output(kDevice, {.isOutput = true, .way = kByInterruptAtHalf, .total = 3000}),
+        input(kDevice, {.total = 3000});
+    ASSERT_EQ(output.commit(), 0);
+    ASSERT_EQ(input.commit(), 0);
+    ASSERT_EQ(output.write(makePattern(10)).code, 0);
+    EXPECT_EQ(output.control(output.kTap, 4100), 0);
+    EXPECT_EQ(output.control(output.kFIFO, 4100), 0);
+    tThreadUtility::sleep(1);
+    EXPECT_EQ(output.control(output.kStream, 2), 0);
+    EXPECT_EQ(output.control(output.kTap, 2), -200290);
+    EXPECT_EQ(output.stop(), 0);
+    output.takeEvents();
+    expectEcho(output, input, 1);
+}
+
+TEST_F(Correlated, FaultsOfTheBoardAndEarlyStops) {
+    struct tCase {
+        bool isOutput;
+        std::optional<tFault> fault;
+        i32 code;
+    };
+    constexpr tCase kCases[] = {{false, tFault::kDIOverrun, -200715},
+                                {true, tFault::kDOOverrun, -200716},
+                                {false, tFault::kDIOverflow, -200010},
+                                {true, tFault::kDOUnderflow, -200016},
+                                {false, {}, 200010},
+                                {true, {}, 200010}};
+    for (const tWay way : kBufferedWays) {
+        tCorrelatedTask output(kDevice, {.isOutput = true, .way = way, .total = 1100}),
+            input(kDevice, {.way = way, .total = 1100});
+        ASSERT_EQ(output.commit(), 0);
+        ASSERT_EQ(input.commit(), 0);
+        for (const auto& [isOutput, fault, code] : kCases) {
+            SCOPED_TRACE(testing::Message() << "way " << way << ", output " << isOutput << ", " << code);
+            tCorrelatedTask& task = isOutput ? output : input;
+            if (isOutput) {
+                ASSERT_EQ(output.write(makePattern(1100)).code, 0);
+            }
+            ASSERT_EQ(task.start(), 0);
+            tick(550);
+            if (fault) {
+                board->force(*fault);
+                EXPECT_EQ(task.takeEvents(), failedWith(code));
+            }
+            EXPECT_EQ(task.stop(), 200010);
+            EXPECT_EQ(task.stop(), 0);
+            EXPECT_EQ(task.takeEvents(20), fault ? tEvents() : kDone);
+            if (!isOutput) {
+                EXPECT_EQ(input.read(1100).code, code);
+            }
+            expectEcho(output, input, 1);
+        }
+    }
+}
+
+// These words allow 512 samples in one interrupt.
+TEST_F(Correlated, AnInterruptThatWouldNotEndEndsTheRun) {
+    tCorrelatedTask input(kDevice, {.way = kByInterruptAtEach, .fifoSize = 256}),
+        output(kDevice, {.isOutput = true, .way = kByInterruptAtEach, .fifoSize = 256});
+    ASSERT_EQ(input.commit() | input.start(), 0);
+    board->clock(nSimulation::tClock::kDI, 1000);
+    EXPECT_EQ(input.read(1000), (tReading{tBytes(512), -200322}));
+
+    ASSERT_EQ(output.commit() | output.write(makePattern(3000)).code, 0);
+    ASSERT_EQ(output.control(output.kTap, 4100) | output.control(output.kFIFO, 4100), 0);
+    tThreadUtility::sleep(1);
+    EXPECT_EQ(output.control(output.kTap, 2), -200322);
+}
+
+// Nothing is served while the edges come: the FIFO overflows, but behind the last sample that is wanted.
+TEST_F(Correlated, AnOverflowBehindTheTotalIsNoLoss) {
+    tCorrelatedTask input(kDevice, {.way = kByInterruptAtHalf, .total = 1500});
+    ASSERT_EQ(input.commit(), 0);
+    ASSERT_EQ(input.start(), 0);
+    board->clock(nSimulation::tClock::kDI, 3000);
+    EXPECT_EQ(input.read(1500), (tReading{tBytes(1500), 0}));
+    EXPECT_EQ(input.stop(), 0);
+}
+
+// The thread that would tell of the last sample is busy with something else.
+TEST_F(Correlated, AStopRightAfterTheLastSampleOfAnInputIsNotEarly) {
+    struct tBusy : nKvBufR100::tNotice {
+        using tNotice::close, tNotice::open, tNotice::post;
+        void tell() override { tThreadUtility::sleep(5); }
+    } busy;
+    tStatus2 status;
+    busy.open(status);
+    tCorrelatedTask input(kDevice, {.total = 10});
+    ASSERT_EQ(input.commit(), 0);
+    ASSERT_EQ(input.start(), 0);
+    busy.post();
+    board->clock(nSimulation::tClock::kDI, 10);
+    EXPECT_EQ(input.stop(), 0);
+    EXPECT_EQ(input.read(11), (tReading{tBytes(10), -200278}));
+    busy.close();
+}
+
+// The reader makes room, and DMA goes on behind the gap, long before the interrupt comes.
+TEST_F(Correlated, NothingFromBehindAGapIsReadHoweverLateTheInterrupt) {
+    for (const bool isOverrun : {false, true}) {
+        SCOPED_TRACE(isOverrun);
+        tCorrelatedTask output(kDevice, {.isOutput = true, .total = 9000}),
+            input(kDevice, {.bufferSize = 3000});
+        const tBytes pattern = makePattern(9000), echo = echoOf(pattern, 0);
+        ASSERT_EQ(output.commit(), 0);
+        ASSERT_EQ(input.commit(), 0);
+        ASSERT_EQ(output.write(pattern).code, 0);
+        ASSERT_EQ(output.start(), 0);
+        ASSERT_EQ(input.start(), 0);
+        board->setInterruptLatency(10'000'000'000);
+        const u32 beforeGap = isOverrun ? 1000 : 3000 + 2047;
+        tick(beforeGap);
+        isOverrun ? board->force(tFault::kDIOverrun) : tick(100);
+        tBytes got = input.read(isOverrun ? 500 : 3000).bytes;
+        tick(500);
+        const tReading rest = input.read(9000, 50);
+        got.insert(got.end(), rest.bytes.begin(), rest.bytes.end());
+        EXPECT_EQ(rest.code, isOverrun ? -200715 : -200010);
+        EXPECT_EQ(got, firstOf(echo, got.size()));
+        EXPECT_LE(got.size(), beforeGap);
+        EXPECT_GE(got.size(), isOverrun ? 500u : 3000u);
+        EXPECT_EQ(input.stop(), 0);
+        EXPECT_EQ(input.takeEvents(), failedWith(rest.code));
+        board->setInterruptLatency(0);
+    }
+}
+
+TEST_F(Correlated, ALateBusLosesNoInputThatTheFIFOHoldsAndTellsOfAllElse) {
+    board->setInterruptLatency(1'000'000'000);
+    for (const u32 edgesInStall : {2047, 2048}) {
+        tCorrelatedTask input(kDevice, {.total = 3000});
+        ASSERT_EQ(input.commit() | input.start(), 0);
+        board->stallDMA(1'000'000);
+        board->clock(nSimulation::tClock::kDI, edgesInStall);
+        tThreadUtility::sleep(2);
+        board->clock(nSimulation::tClock::kDI, 1000);
+        const tReading got = input.read(3000);
+        EXPECT_EQ(got.code, edgesInStall == 2047 ? 0 : -200010);
+        EXPECT_TRUE(got.code == 0 ? got.bytes.size() == 3000 : got.bytes.size() <= 2047) << got.bytes.size();
+    }
+}
+
+// Behind the stall the rest goes in and out before anybody hears of it.
+TEST_F(Correlated, AnUnderflowIsNoCleanEndHoweverLateTheInterruptAndTheEndOfDMA) {
+    board->setInterruptLatency(100'000'000);
+    for (const u32 missed : {0, 1}) {
+        tCorrelatedTask output(kDevice, {.isOutput = true, .total = 5000});
+        ASSERT_EQ(output.commit() | output.write(makePattern(5000)).code, 0);
+        ASSERT_EQ(output.start(), 0);
+        board->stallDMA(1'000'000);
+        board->clock(nSimulation::tClock::kDO, 2047 + missed);
+        tThreadUtility::sleep(2);
+        board->clock(nSimulation::tClock::kDO, 5000 - 2047);
+        EXPECT_EQ(output.takeEvents(), missed != 0 ? failedWith(-200016) : kDone);
+    }
+}
+
+TEST_F(Correlated, AnOutputShorterThanARequestTellsOfAnUnderflowToo) {
+    tCorrelatedTask output(kDevice, {.isOutput = true, .total = 20});
+    ASSERT_EQ(output.commit() | output.write(makePattern(10)).code, 0);
+    ASSERT_EQ(output.start(), 0);
+    tick(11);
+    output.write(makePattern(10));
+    tick(10);
+    EXPECT_EQ(output.takeEvents(), failedWith(-200016));
+}
+
+TEST_F(Correlated, AnUnderflowIsNoCleanEndHoweverLateTheInterrupt) {
+    tCorrelatedTask output(kDevice, {.isOutput = true, .total = 1200});
+    ASSERT_EQ(output.commit(), 0);
+    ASSERT_EQ(output.write(makePattern(1100)).code, 0);
+    ASSERT_EQ(output.start(), 0);
+    board->setInterruptLatency(100'000'000);
+    tick(1101);
+    ASSERT_EQ(output.write(makePattern(100)).code, 0);
+    tThreadUtility::sleep(1);
+    tick(100);
+    EXPECT_EQ(output.takeEvents(), failedWith(-200016));
+}
+
+TEST_F(Correlated, AnOutputThatEndsBeforeTheInterruptOfItsFaultStillTellsOfIt) {
+    struct tCase {
+        u32 total;
+        tFault fault;
+        u32 edgesAfter;  // to the last sample, or one beyond it
+        i32 code;
+    };
+    constexpr tCase kCases[] = {{0, tFault::kDOUnderflow, 0, -200016},
+                                {0, tFault::kDOOverrun, 0, -200716},
+                                {100, tFault::kDOOverrun, 50, -200716},
+                                {100, tFault::kDOOverrun, 51, -200716}};
+    for (const tWay way : kBufferedWays) {
+        for (const auto& [total, fault, edgesAfter, code] : kCases) {
+            SCOPED_TRACE(testing::Message() << "way " << way << ", " << code << ", edges " << edgesAfter);
+            tCorrelatedTask output(kDevice, {.isOutput = true, .way = way, .total = total});
+            ASSERT_EQ(output.commit() | output.write(makePattern(total != 0 ? total : 5000)).code, 0);
+            ASSERT_EQ(output.start(), 0);
+            tick(50);
+            board->setInterruptLatency(100'000'000);
+            board->force(fault);
+            tick(edgesAfter);
+            tThreadUtility::sleep(20);
+            output.stop();
+            EXPECT_EQ(output.takeEvents(), failedWith(code));
+            board->setInterruptLatency(0);
+            tThreadUtility::sleep(100);
+        }
+    }
+}
+
+TEST_F(Correlated, CodesOutOfOrderAreRefused) {
+    tCorrelatedTask input(kDevice, {.way = kByDMA}), demand(kDevice, {.isOutput = true, .way = kOnDemand});
+    ASSERT_EQ(input.deploy(), 0);
+    EXPECT_EQ(input.control(input.kTap, 1), -50004);
+    tStatus2 status;
+    input.runtime->reserve(status);
+    board->setLogging(true);
+    EXPECT_EQ(input.control(input.kTap, 4100), -50004) << "no channel yet";
+    EXPECT_EQ(board->takeLog().size(), 0u);
+    board->setLogging(false);
+    ASSERT_EQ(input.commit(), 0);
+    EXPECT_EQ(input.control(input.kTap, 2), -223748);
+    EXPECT_EQ(input.control(input.kFIFO, 2), -50256);
+    EXPECT_EQ(input.deploy(), -223748);
+    ASSERT_EQ(demand.commit(), 0);
+    EXPECT_EQ(demand.control(demand.kTap, 4100), -50256);
+    EXPECT_EQ(demand.write(tBytes{1}), (tWriting{0, -200288})) << "the start would drop it";
+}
+
+// ---- From another thread
+
+TEST_F(Correlated, ACancelOrARemovalWakesEveryBlockedCall) {
+    for (const bool isRemoved : {false, true}) {
+        for (const tWay way : kAllWays) {
+            SCOPED_TRACE(testing::Message() << "way " << way << ", removed " << isRemoved);
+            tCorrelatedTask output(kDevice,
+                                   {.isOutput = true, .way = way, .bufferSize = 3000, .isSinglePoint = true}),
+                input(kDevice, {.way = way});
+            const tBytes pattern = makePattern(9000);
+            ASSERT_EQ(output.commit(), 0);
+            ASSERT_EQ(input.commit(), 0);
+            if (way != kOnDemand) {
+                ASSERT_EQ(output.write(firstOf(pattern, 3000)).code, 0);
+            }
+            ASSERT_EQ(output.start(), 0);
+            ASSERT_EQ(input.start(), 0);
+            {
+                const tWorker reader([&] { EXPECT_EQ(input.read(1, kWaitForever), (tReading{{}, -88709})); });
+                const tWorker writer([&] { EXPECT_EQ(output.write(pattern, kWaitForever).code, -88709); });
+                tThreadUtility::sleep(1);
+                EXPECT_EQ(isRemoved ? driver.stop() : std::min(input.cancel(), output.cancel()), 0);
+            }
+            if (isRemoved) {
+                ASSERT_EQ(driver.start(), 0);
+            }
+        }
+    }
+}
+
+TEST_F(Correlated, TheRestOfAWriteOnDemandStaysOutOfTheNextRun) {
+    tCorrelatedTask output(kDevice, {.isOutput = true, .way = kOnDemand});
+    ASSERT_EQ(output.commit(), 0);
+    ASSERT_EQ(output.start(), 0);
+    const tBytes pattern = makePattern(2);
+    ASSERT_EQ(output.write(pattern), (tWriting{2, 0}));
+    tStatus2 status;
+    auto& stream = dynamic_cast<nKvStream100::iOutputStream&>(
+        *output.runtime->getPrimitiveSupervisor(output.kTap, status));
+    EXPECT_EQ(stream.continueWrite(2, 10, pattern.data(), status), 2u);
+    output.stop();
+    ASSERT_EQ(output.start(), 0);
+    EXPECT_EQ(stream.continueWrite(2, 10, pattern.data(), status), 0u);
+    EXPECT_EQ(status.code, -200288);
+}
+
+TEST_F(Correlated, AStopEndsAReadThatWaitsOnDemand) {
+    tCorrelatedTask input(kDevice, {.way = kOnDemand, .total = 10});
+    ASSERT_EQ(input.commit(), 0);
+    ASSERT_EQ(input.start(), 0);
+    tick(2);
+    const tWorker reader([&] { EXPECT_EQ(input.read(10, kWaitForever), (tReading{{0, 0}, -200278})); });
+    tThreadUtility::sleep(1);
+    EXPECT_EQ(input.stop(), 200010);
+    EXPECT_EQ(input.takeEvents(), kDone);
+}
+
+// The FIFO runs empty, or a fault comes, at the moment of the stop: worker, deferred stage and task all go
+// for the end.
+TEST_F(Correlated, AStopMeetsThePollAndTheDeferredStage) {
+    const tBytes pattern = makePattern(2);
+    for (const tWay way : {kByDMA, kByInterruptAtHalf, kOnDemand}) {
+        tCorrelatedTask output(kDevice, {.isOutput = true, .way = way, .total = 2, .bufferSize = 2});
+        ASSERT_EQ(output.commit(), 0);
+        for (u32 round = 0; round < 1000 && !HasFailure(); ++round) {
+            SCOPED_TRACE(testing::Message() << "way " << way << ", round " << round);
+            const bool isFaulty = round % 3 == 0 && way != kOnDemand;
+            const u32 edges = isFaulty ? 1 : 1 + round / 3 % 3;
+            if (way != kOnDemand) {
+                ASSERT_EQ(output.write(pattern).code, 0);
+            }
+            ASSERT_EQ(output.start(), 0);
+            if (way == kOnDemand) {
+                ASSERT_EQ(output.write(pattern).code, 0);
+            }
+            if (round % 2 == 0)
+                time.advance(9'990'000 + round % 20 * 1000);  // to the poll's second look
+            board->clock(nSimulation::tClock::kDO, edges);
+            if (isFaulty)
+                board->force(tFault::kDOOverrun);
+            EXPECT_EQ(output.stop(), edges < 2 ? 200010 : 0);
+            EXPECT_EQ(output.takeEvents(5), isFaulty ? failedWith(-200716) : kDone);
+        }
+    }
+}
+
+}  // namespace
+}  // namespace nSylR100
