@@ -115,6 +115,23 @@ TEST(Accessory, AChannelRunsThroughItsExpertsAndReadsTheSameVolts) {
         rig.set(kAIInputSource, source);
         EXPECT_TRUE(rig.get(kAINegativeInputTerminal, u"ai3") == pin);
     }
+
+    // An export has what was set through the accessory.
+    rig.set(kInputBufferSize, 0x5A5B5C5D);
+    rig.task->setAttribute(kAIMaximum, 4.321, u"ai3", rig.status);
+    nKvBroker100::tBufferObjectWriter writer;
+    rig.task->exportConfiguration(writer, rig.status);
+    const auto countInExport = [bytes = writer.getBytes()](auto value) {
+        const auto wanted = std::bit_cast<std::array<u8, sizeof value>>(value);
+        u32 count = 0;
+        for (std::size_t at = 0; at + wanted.size() <= bytes.size(); ++at)
+            count += std::ranges::equal(bytes.subspan(at, wanted.size()), wanted);
+        return count;
+    };
+    EXPECT_EQ(rig.takeCode(), 0);
+    EXPECT_EQ(countInExport(u32{0x5A5B5C5D}), 3u);  // in the group of each device expert of the chain
+    EXPECT_EQ(countInExport(4.321), 1u);
+    EXPECT_EQ(countInExport(i32{kAICJCChannelName}), 2 * 4u);  // the accessory's and the board's
 }
 
 }  // namespace
