@@ -160,6 +160,20 @@ TEST_F(ImmediateTap, LooksOnceWithoutAWaiter) {
     EXPECT_LT(tPlatformClock::now() - start, kMillisecond);
 }
 
+TEST_F(ImmediateTap, WakesForALastSampleThatOnlyTheRecordsEndReleases) {
+    setChannels(1);
+    tap.settings.waiterMode = tWaiterMode::kBlocking;
+    startRun(tap);
+    fifo.put(3);
+    sources.sampleEnd.raise();
+    const tWorker board([this] {
+        tThreadUtility::sleep(5);
+        sources.recordEnd.raise();
+    });
+    EXPECT_EQ((tSamples{0, 1, 2}), read(3, 100));
+    EXPECT_EQ(0, result.code);
+}
+
 TEST_F(ImmediateTap, SleepsUntilTheScanIsThere) {
     tap.settings.waiterMode = tWaiterMode::kBlocking;
     startRun(tap);

@@ -349,8 +349,12 @@ void tBaseAIImmediateTap::stop(tStatus2& status) {
         postDone(status);
 }
 
+// Only now can the last samples be fetched, and the reader may have used up the signal of their scan. The
+// waiter changes only while the engine does not run.
 u32 tBaseAIImmediateTap::notify(tBaseAITimingControllerPrimitive&, tStatus2&) {
     hasRecordEnded_ = true;
+    if (waiter_ != nullptr)
+        waiter_->wake();
     return 1;
 }
 
