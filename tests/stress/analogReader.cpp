@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cstring>
+#include <limits>
 
 #include "acquisition/boardLimits.h"
 #include "kvhostp/iSync.h"
@@ -200,11 +201,13 @@ class tAnalogReader final : public tReader {
                                 (64 - bits_));
     }
     i32 getExpected(u32 channel, u64 scan) const override { return getCode(salt_, channel, scan); }
+    // The EEPROM keeps the volts of a code in single precision.
     i32 fromValue(u32 channel, f64 volts) const override {
-        return static_cast<i32>(std::lround(volts / inputs_[channel].voltsPerCode));
+        const f64 codes = volts / inputs_[channel].voltsPerCode, code = std::round(codes);
+        const bool isCode = std::abs(codes - code) <= std::abs(code) * std::numeric_limits<f32>::epsilon();
+        return isCode ? static_cast<i32>(code) : kNoCode;
     }
     i32 fromFrame(u32 channel, const u8* frame) const override {
-        constexpr i32 kNoCode = 1 << 16;
         i16 sample = 0;
         std::memcpy(&sample, frame + channel * sizeof sample, sizeof sample);
         const i32 step = fifo_.isLeftJustified ? 1 << (16 - bits_) : 1;
@@ -269,6 +272,7 @@ class tAnalogReader final : public tReader {
     u32 getChannelCount() const { return static_cast<u32>(inputs_.size()); }
 
     static constexpr f64 kAccessesForSample = 1;
+    static constexpr i32 kNoCode = 1 << 16;
 
     const nAcquisition::tLimits limits_ = nAcquisition::getLimits(scene_.descriptor);
     const nSylRLP100::tAIFIFORecord& fifo_ = *scene_.descriptor.aiRecord->fifo;

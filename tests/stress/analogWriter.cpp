@@ -29,8 +29,7 @@ class tAnalogWriter final : public tWriter {
             scene_.round.clocks.push_back({"ao/SampleClock", rate_});
         }
         drawMechanism(false);
-        if (mishap_ == kClockFault && scene_.isOlder())  // only the newer boards tell of it
-            mishap_ = kBufferFault;
+        avoidOverrunOnOlderBoard();
         drawSource(record_.transferGranularity, true);
         if (isServedSingly())
             addInterruptLoad(kAccessesForInterrupt + channels, 2);

@@ -18,6 +18,7 @@ class tLineReader final : public tReader {
     void drawTask() override {
         drawLineClock();
         drawMechanism(true);
+        avoidOverrunOnOlderBoard();
         drawBuffer();
         condition_ = mechanism_ == kInterrupts && bufferSize_ == 0 && length_ > depth_
                          ? random_.choose<i32>({0, kFIFONotEmpty, kFIFOHalfFull})

@@ -15,8 +15,7 @@ class tLineWriter final : public tWriter {
     void drawTask() override {
         drawLineClock();
         drawMechanism(false);
-        if (mishap_ == kClockFault && scene_.isOlder())  // only the newer boards tell of it
-            mishap_ = kBufferFault;
+        avoidOverrunOnOlderBoard();
         drawSource(1,
                    isFinite() ? length_ <= getDepth() : scene_.descriptor.cdioRecord->canRegenerateFromFIFO);
         // Such a buffer must hold what one interrupt asks for.

@@ -52,6 +52,11 @@ void tClockedUser::drawMechanism(bool mayBeUnbuffered) {
                                  : random_.choose({kAbort, kAbort, kStop, kBufferFault, kClockFault});
 }
 
+void tClockedUser::avoidOverrunOnOlderBoard() {
+    if (mishap_ == kClockFault && scene_.isOlder())
+        mishap_ = kBufferFault;
+}
+
 // Lines have no clock of their own: they take that of another task, or one at a pin.
 void tClockedUser::drawLineClock() {
     constexpr u32 kLongest = 6000;

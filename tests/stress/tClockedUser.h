@@ -26,6 +26,7 @@ class tClockedUser : public tTaskUser {
     void setRate(f64 rate);
     u32 setDividedRate(f64 least);  // one that the timebase gives; answers its divisor
     void drawMechanism(bool mayBeUnbuffered);
+    void avoidOverrunOnOlderBoard();  // which tells only of that of its analog inputs
     void drawLineClock();
     std::optional<tPin> drawPin(u32 pfi, u32 chances);
     void addInterruptLoad(f64 accessesForEach, f64 mostAtOnce);

@@ -106,7 +106,9 @@ i32 tReader::read(u32 samples, u32 timeout) {
     }
     check((count == samples) == (code == 0), "it has brought ", count);
     if (code == kStatusTimeout) {
-        check(tPlatformClock::now() >= begin + timeout * kMillisecond, "the time-out comes early");
+        // The driver's clock counts microseconds.
+        check(tPlatformClock::now() + kMicrosecond > begin + timeout * kMillisecond,
+              "the time-out comes early");
         const u64 made = countSamples();
         if (isBuffered() && !isRecordAtEnd_ && scene_.isPunctual() && (isByDMA_ || keepsUp()) &&
             bufferSize_ == 0 && !hasMishapBegun_ && !scene_.isUpset && getWarning() == 0)
@@ -184,9 +186,11 @@ void tReader::checkRecord(i32 stopCode) {
     const u64 made = countSamples(), delivered = getDelivered();
     const bool isComplete = isFinite() && delivered == length_, isLost = mayLose(endCode_);
     const bool isWhole = isComplete && stopCode == 0 && otherStopCode_ == 0 && !isLost && !mayBeCancelled();
-    // Nothing from behind an overrun counts.
+    // Nothing from behind an overrun counts, and from behind an overflow only what a full FIFO would have
+    // held.
+    const bool wasForced = mishap_ >= kBufferFault;
     const u64 end =
-        mishap_ == kClockFault && endCode_ == getOverrunCode() && getWarning() == 0 ? samplesAtFault_ : made;
+        wasForced ? std::min(made, samplesAtFault_ + (mishap_ == kBufferFault ? getDepth() + 1 : 0)) : made;
     const u64 first = delivered == 0 ? 0 : findFirst(isWhole, end);
     note(delivered, " read of ", made);
     compare(first);
@@ -218,6 +222,8 @@ void tReader::checkRecord(i32 stopCode) {
                   "samples from before the fault at ", samplesAtFault_, " are missing");
     } else {
         const bool isCutOff = isFinite() && !isComplete;
+        check(!wasForced || isComplete || first + delivered <= samplesAtFault_,
+              "the fault has not been told");
         checkEnd(0);
         expect("the last read", endCode_, isCutOff ? kWarningStoppedEarly : kStatusRunHasEnded);
         if (!isRecordAtEnd_ && getWarning() == 0)

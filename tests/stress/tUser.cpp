@@ -49,7 +49,7 @@ void tTaskUser::run() {
     for (isRerun_ = false;; isRerun_ = true) {
         note(describe(), "; mishap: ", kMishaps[mishap_]);
         scene_.journal.count("mishaps", kMishaps[mishap_]);
-        isAborted_ = hasMishapBegun_ = false;
+        isAborted_ = hasMishapBegun_ = hasFaultCome_ = false;
         otherStopCode_ = 0;
         if (mishap_ == kAbort)
             expectMishap();
@@ -130,6 +130,7 @@ void tTaskUser::expectMishap() {
             otherStopCode_ = take("another thread stops", [&](tStatus2& s) { task_->stop(s); });
         } else {
             force(mishap_);
+            hasFaultCome_ = true;
             note("the fault has come");
         }
         if (otherStopCode_ != kWarningStoppedEarly)

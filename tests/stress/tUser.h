@@ -93,7 +93,7 @@ class tTaskUser : public tUser {
     bool isByDMA_ = false;
     f64 duration_ = 0;  // nanoseconds
     tMishap mishap_ = kNoMishap;
-    std::atomic<bool> hasMishapBegun_ = false;
+    std::atomic<bool> hasMishapBegun_ = false, hasFaultCome_ = false;
     i32 otherStopCode_ = 0;
 
   private:

@@ -60,6 +60,7 @@ void tWriter::use() {
         writeCode = feed();
         if (writeCode == 0 && !mayBeCancelled())  // else he may not have given it all
             awaitEnd();
+        wasFaultBeforeStop_ = hasFaultCome_;
         stopCode = take("stop", [&](tStatus2& s) { task_->stop(s); });
     }
     awaitMishap();
@@ -219,6 +220,7 @@ void tWriter::checkRun(i32 writeCode, i32 stopCode) {
         expect("the stop", stopCode);
     if (mayBeCancelled())
         return;
+    check(error != 0 || isComplete || !wasFaultBeforeStop_, "the fault has not been told");
     checkEnd(error);
     if (error == 0)
         expect("the stop", std::max(stopCode, otherStopCode_),

@@ -50,7 +50,7 @@ class tWriter : public tClockedUser {
     u32 firstWrite_ = 0;
     bool isLazy_ = false;            // he may be late with his samples
     bool mayHaveCommitted_ = false;  // his last start or write, after a cancel
-    bool wasStalledAtStart_ = false;
+    bool wasStalledAtStart_ = false, wasFaultBeforeStop_ = false;
     bool hasEndedAlone_ = false;  // the last run
     std::vector<f64> values_;
 };
