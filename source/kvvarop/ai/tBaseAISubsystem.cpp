@@ -29,6 +29,19 @@ const std::array<nKvDiag100::tStep<tBaseAISubsystem>, 4> tBaseAISubsystem::kArm{
 }};
 // clang-format on
 
+void tBaseAISubsystem::createTaps(const nKvBroker100::tGUID& device, const nSylRLP100::tAIRecord& record,
+                                  const tDeviceWindows& windows, const tBaseAIImmediateDMATap::tPort& port,
+                                  std::string_view lastSamplesUnit, tStatus2& status) {
+    sampleClockWait = std::make_unique<tBaseAIWFNSCPrimitive>(*engine, *converter);
+    immediateTap = std::make_unique<tBaseAIImmediateTap>(device, record, *frontEnd, *dataPath, *converter,
+                                                         *engine, *fifo);
+    singlePointTap = std::make_unique<tBaseAIImmediateDMATap>(device, windows, port, *dataPath, *frontEnd,
+                                                              *converter, *engine, *fifo);
+    interruptTap =
+        std::make_unique<tBaseAIInterruptTap>(*dataPath, *converter, *engine, *fifo, lastSamplesUnit);
+    dmaTap = std::make_unique<tBaseAIDMATap>(*dataPath, *frontEnd, *converter, *engine, *fifo, status);
+}
+
 // A run that nobody has ended must not see its parts go.
 tBaseAISubsystem::~tBaseAISubsystem() {
     endRun();

@@ -40,6 +40,10 @@ class tBaseAISubsystem {
     std::unique_ptr<tBaseAIInterruptTap> interruptTap;
 
   protected:
+    // And the wait for the sample clock: all that stands on the five primitives of a generation.
+    void createTaps(const nKvBroker100::tGUID& device, const nSylRLP100::tAIRecord& record,
+                    const tDeviceWindows& windows, const tBaseAIImmediateDMATap::tPort& port,
+                    std::string_view lastSamplesUnit, nKvDiag100::tStatus2& status);
     // Raises the code while a counter has taken the input's DMA request, where a board lets it.
     virtual void reportCounterDMA(i32, nKvDiag100::tStatus2&) const {}
 

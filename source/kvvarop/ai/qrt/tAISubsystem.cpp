@@ -30,16 +30,9 @@ tAISubsystem::tAISubsystem(const tBoardDescriptor& descriptor, const tSylvarRegi
                                                             status);
     createFIFO(descriptor, isSimulated, memorySize, status);
     dataPath = std::make_unique<tQRTAIDataPath>(maps, *engine);
-    sampleClockWait = std::make_unique<tBaseAIWFNSCPrimitive>(*engine, *converter);
-    immediateTap = std::make_unique<tBaseAIImmediateTap>(maps.deviceGUID, record, *frontEnd, *dataPath,
-                                                         *converter, *engine, *fifo);
     // A converter of fewer bits never gives the code that marks an unwritten sample.
     const tBaseAIImmediateDMATap::tPort port{.isWordWide = true, .usesMarkers = parameters.resolution < 16};
-    singlePointTap = std::make_unique<tBaseAIImmediateDMATap>(maps.deviceGUID, maps.windows, port, *dataPath,
-                                                              *frontEnd, *converter, *engine, *fifo);
-    interruptTap =
-        std::make_unique<tBaseAIInterruptTap>(*dataPath, *converter, *engine, *fifo, "tAIInterruptTap");
-    dmaTap = std::make_unique<tBaseAIDMATap>(*dataPath, *frontEnd, *converter, *engine, *fifo, status);
+    createTaps(maps.deviceGUID, record, maps.windows, port, "tAIInterruptTap", status);
 }
 
 void tAISubsystem::initializeChip(const tAIRecord& record, tStatus2& status) {

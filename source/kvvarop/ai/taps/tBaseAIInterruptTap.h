@@ -8,6 +8,8 @@ namespace nSylP100 {
 // Moves the samples itself: blocks at each data interrupt, what is left when the record has ended.
 class tBaseAIInterruptTap final : public tBaseAIRunTap, private tBaseAIDeviceFIFO::iAIFIFOObserver {
   public:
+    static constexpr std::string_view kUnit = "tBaseAIInterruptTap";
+
     // Where the samples go. Both come at interrupt level too.
     class iDestination {
       public:
@@ -27,8 +29,6 @@ class tBaseAIInterruptTap final : public tBaseAIRunTap, private tBaseAIDeviceFIF
     void setDestination(iDestination* destination) { destination_ = destination; }
 
   private:
-    static constexpr std::string_view kUnit = "tBaseAIInterruptTap";
-
     void onAttach(nKvDiag100::tStatus2& status) override;
     void onArm(nKvDiag100::tStatus2& status) override;
     void onDetach(nKvDiag100::tStatus2& status) override;

@@ -16,7 +16,6 @@ tTarselSylvarAISubsystem::tTarselSylvarAISubsystem(const nSylRLP100::tBoardDescr
     if (status.code < 0)
         return;
     const nSylRLP100::tAIRecord& record = *descriptor.aiRecord;
-    const nKvBroker100::tGUID& device = bus.getDeviceGUID();
     tTarsel& map = *bus.getMap();
     tTarselSylvar& board = *bus.getBoardMap();
     nSylRLP100::tTarselInterruptDispatcher& dispatcher = *bus.getDispatcher();
@@ -33,14 +32,7 @@ tTarselSylvarAISubsystem::tTarselSylvarAISubsystem(const nSylRLP100::tBoardDescr
         tBaseAIDeviceFIFO::tGeometry{record.fifo->sizeInBytes, record.fifo->wordSizeInBytes,
                                      record.fifo->sampleSizeInBytes},
         board, dispatcher, status);
-    sampleClockWait = std::make_unique<tBaseAIWFNSCPrimitive>(*engine, *converter);
-    immediateTap = std::make_unique<tBaseAIImmediateTap>(device, record, *frontEnd, *dataPath, *converter,
-                                                         *engine, *fifo);
-    singlePointTap =
-        std::make_unique<tBaseAIImmediateDMATap>(device, bus.getWindows(), tBaseAIImmediateDMATap::tPort{},
-                                                 *dataPath, *frontEnd, *converter, *engine, *fifo);
-    interruptTap = std::make_unique<tBaseAIInterruptTap>(*dataPath, *converter, *engine, *fifo);
-    dmaTap = std::make_unique<tBaseAIDMATap>(*dataPath, *frontEnd, *converter, *engine, *fifo, status);
+    createTaps(bus.getDeviceGUID(), record, bus.getWindows(), {}, tBaseAIInterruptTap::kUnit, status);
 }
 
 void tTarselSylvarAISubsystem::initializeHardware(const nSylRLP100::tAIRecord& record, tTarsel& map,

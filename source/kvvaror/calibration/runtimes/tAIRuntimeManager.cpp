@@ -267,17 +267,12 @@ tInterleavedSamples tAIRuntimeManager::read(tStatus2& status) {
             if (inputs_.hasDMA || !step.isForDMA)
                 runtime_.control(blocks_->ids[step.primitive], step.*code, nullptr, nullptr, own);
             if (step.primitive == tBlocks::kSubsystem && step.*code == kControlCommit && own.code >= 0)
-                runtime_.get(own)->synchronize(own);
+                runtime_.get(own)->synchronize(own);  // before anything is built on it
         };
     };
     if (scans_ == 0)
         raise(status, kStatusWrongState);
-    const auto goForward = [&](std::size_t index, tStatus2& own) {
-        if (index == 1)  // the board is programmed before anything is built on it
-            runtime_.get(own)->synchronize(own);
-        send (&tStartStep::forward)(index, own);
-    };
-    nKvDiag100::runInOrder(std::size(kSteps), status, goForward, send(&tStartStep::back));
+    nKvDiag100::runInOrder(std::size(kSteps), status, send(&tStartStep::forward), send(&tStartStep::back));
     if (status.code < 0)
         return {};
     fetch(status);
