@@ -53,8 +53,12 @@ void tCDIOTap::finish(tStatus2& status) {
     tStatus2 warning;
     raise(warning, kWarningStoppedEarly, {reports_.unit, reports_.stoppedEarlyLine});
     runAtomically(fifo_.getBus(), nullptr, [&] {
-        if (!isHalted_)
-            halt(isFinite_ && !isComplete() ? warning : tStatus2());
+        if (isHalted_)
+            return;
+        halt(isFinite_ ? warning : tStatus2());
+        if (result_.code == kWarningStoppedEarly &&
+            isComplete())  // until the FIFO stands, a clock may complete it
+            result_.clear();
     });
     const tSyncGuard guard(lock_.get(), kWaitForever, nullptr);
     report(status);

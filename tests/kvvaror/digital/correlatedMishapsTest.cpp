@@ -131,6 +131,29 @@ TEST_F(Correlated, AnOverflowBehindTheTotalIsNoLoss) {
     EXPECT_EQ(input.stop(), 0);
 }
 
+// The last clock comes between any two accesses of the stop.
+TEST_F(Correlated, AStopOfAnOutputIsEarlyOnlyWhenASampleIsLeft) {
+    for (const tWay way : kBufferedWays) {
+        tCorrelatedTask output(kDevice, {.isOutput = true, .way = way, .total = 10});
+        ASSERT_EQ(output.commit(), 0);
+        for (u64 delay = 0; delay < 10'000; delay += 500) {
+            ASSERT_EQ(output.write(makePattern(10)).code, 0);
+            ASSERT_EQ(output.start(), 0);
+            board->takeDigitalOutput();
+            tick(9);
+            i32 code = 0;
+            {
+                const tWorker clock([&] {
+                    tTimerTimeWasterSpin().sleep(delay);
+                    tick(1);
+                });
+                code = output.stop();
+            }
+            EXPECT_EQ(code, board->takeDigitalOutput().size() == 10 ? 0 : 200010) << way << ", " << delay;
+        }
+    }
+}
+
 // The thread that would tell of the last sample is busy with something else.
 TEST_F(Correlated, AStopRightAfterTheLastSampleOfAnInputIsNotEarly) {
     struct tBusy : nKvBufR100::tNotice {
