@@ -47,19 +47,26 @@ class tAnalogReader final : public tReader {
             scene_.round.clocks.push_back({"ai/SampleClock", rate_});
         }
         drawMechanism(getWarning() == 0);
-        if (!isOnDemand_ && isFinite() && isBuffered() && length_ >= 2 * limits_.minimumScans &&
-            !scene_.isRealTime())
+        if (scene_.descriptor.aiRecord->isSinglePointCapable && getChannelCount() % 2 == 0 && !isOnDemand_ &&
+            !scene_.isRealTime() && random_.oneIn(2)) {
+            drawSinglePoints();
+            mechanism_ = random_.choose({kDMA, kProgrammedIO});
+            isByDMA_ = mechanism_ == kDMA;
+        }
+        drawAnalogStart();
+        if (!isOnDemand_ && startSlope_ == 0 && isFinite() && isBuffered() &&
+            length_ >= 2 * limits_.minimumScans && !scene_.isRealTime())
             referencePin_ = drawPin(kInputReferencePFI, 4);
         isRecordAtEnd_ = referencePin_.has_value();
         preTrigger_ =
             referencePin_ ? random_.spreadCount(limits_.minimumScans, length_ - limits_.minimumScans) : 0;
         const bool mayStayOnBoard = referencePin_ && fifo_.inputWindow != nullptr;
         const bool hasLevel = scene_.descriptor.aiRecord->hasProgrammableThreshold;
-        condition_ = !isByDMA_ || random_.oneIn(2) ? kFIFONotEmpty
-                     : mayStayOnBoard              ? kAfterAcquisition
-                     : hasLevel                    ? kFIFOHalfFull
-                                                   : kFIFONotEmpty;
-        if (!isBuffered() && random_.oneIn(2))
+        condition_ = !isByDMA_ || isSinglePoint() || random_.oneIn(2) ? kFIFONotEmpty
+                     : mayStayOnBoard                                 ? kAfterAcquisition
+                     : hasLevel                                       ? kFIFOHalfFull
+                                                                      : kFIFONotEmpty;
+        if (!isBuffered() && !isSinglePoint() && random_.oneIn(2))
             waitMode_ = kWaitBlocking;
         drawBuffer();
         // Only these boards say when their FIFO has been emptied.
@@ -91,9 +98,19 @@ class tAnalogReader final : public tReader {
         }
     }
 
+    // The first channel gives the trigger, and the last one counts the scans.
+    void drawAnalogStart() {
+        const bool isPossible = scene_.descriptor.aiRecord->analogTrigger != nullptr &&
+                                getChannelCount() > 1 && !isOnDemand_ && !isSinglePoint() && !startPin_ &&
+                                !scene_.isRealTime();
+        startSlope_ = isPossible && random_.oneIn(4) ? random_.choose({1, -1}) : 0;
+    }
+
     std::string describe() const override {
-        return join(describeTiming(), referencePin_ ? join(", reference after ", preTrigger_) : "",
-                    ", condition ", condition_, overwrites_ ? ", overwrites" : "");
+        scene_.journal.count("runs of analog input", "with an analog start", startSlope_ != 0);
+        return join(describeTiming(), startSlope_ != 0 ? join(", analog start with slope ", startSlope_) : "",
+                    referencePin_ ? join(", reference after ", preTrigger_) : "", ", condition ", condition_,
+                    overwrites_ ? ", overwrites" : "");
     }
 
     void configure(tTask& task, tStatus2& status) override {
@@ -104,6 +121,10 @@ class tAnalogReader final : public tReader {
         nAcquisition::allowPauseTrigger(task);
         configureTiming(task, status);
         configureTriggers(task, status);
+        if (startSlope_ != 0)
+            task.setAttribute(kStartTriggerType, kAnalogEdge, status);
+        setOrReset(task, kStartTriggerAnalogSource, startSlope_ != 0, widen(channels_[0]), status);
+        setOrReset(task, kStartTriggerSlope, startSlope_ < 0, kFalling, status);
         configureBuffer(task, status);
         setOrReset(task, kReferenceTriggerType, isRecordAtEnd_, kDigitalEdge, status);
         setOrReset(task, kReferenceTriggerDigitalSource, isRecordAtEnd_,
@@ -112,7 +133,7 @@ class tAnalogReader final : public tReader {
                    status);
         setOrReset(task, kPreTriggerSamples, isRecordAtEnd_, preTrigger_, status);
         setOrReset(task, kAITransferMechanism, !isOnDemand_, mechanism_, status);
-        setOrReset(task, kAITransferCondition, isByDMA_, condition_, status);
+        setOrReset(task, kAITransferCondition, isByDMA_ && isBuffered(), condition_, status);
     }
 
     i32 getWarning() const override {
@@ -127,7 +148,7 @@ class tAnalogReader final : public tReader {
     void use() override {
         if (isFIFOStuck_)
             startWithStuckFIFO();
-        isOnDemand_ ? readOnDemand() : tReader::use();
+        isOnDemand_ ? readOnDemand() : isSinglePoint() ? readSinglePoints() : tReader::use();
     }
 
     void startWithStuckFIFO() {
@@ -161,13 +182,43 @@ class tAnalogReader final : public tReader {
         compare(0, 1 + std::max(lag_, 1u));
     }
 
+    void readSinglePoints() {
+        beginRun();
+        connectInputs();
+        if (!start())
+            return;
+        meetRival();
+        u64 next = 0;
+        for (u32 turn = 0; turn < length_ && !mayBeCancelled(); ++turn) {
+            if ((!random_.oneIn(3) && !awaitClock()) || !readNewest(next))
+                break;
+        }
+        succeeds("stop", [&](tStatus2& s) { task_->stop(s); });
+    }
+
+    // The scan is one from `next` on, and none older than the last that was whole when the read began.
+    bool readNewest(u64& next) {
+        constexpr u64 kWholeAndBegun = 2;
+        const u64 newest = std::max(countSamples(), kWholeAndBegun) - kWholeAndBegun;
+        codes_.clear();
+        const i32 code = read(1, random_.oneIn(2) ? 60'000 : kWaitForever);
+        if ((code == kStatusRunHasEnded && mayBeCancelled()) || !expect("the read", code))
+            return false;
+        const u64 first = isByDMA_ && scene_.hasStallBegun ? next : std::max(next, newest),
+                  end = countSamples();
+        for (next = first; next < end && !beginsAt(next);)
+            ++next;
+        countCompared(codes_.size());
+        return check(next++ < end, "it is none of the scans from ", first, " up to ", end);
+    }
+
     void connectInputs() {
         scans_ = 0;
-        for (u32 channel = 0; channel < getChannelCount(); ++channel) {
+        for (u32 channel = startSlope_ != 0 ? 1 : 0; channel < getChannelCount(); ++channel) {
             scene_.board.setInput(inputs_[channel].input,
-                                  [this, channel, salt = salt_, voltsPerCode = inputs_[channel].voltsPerCode,
-                                   scan = u64{0}](u64) mutable {
-                                      if (channel == 0)
+                                  [this, channel, counts = channel + 1 == getChannelCount(), salt = salt_,
+                                   voltsPerCode = inputs_[channel].voltsPerCode, scan = u64{0}](u64) mutable {
+                                      if (counts)
                                           scans_.store(scan + 1, std::memory_order_relaxed);
                                       return voltsPerCode * getCode(salt, channel, scan++);
                                   });
@@ -177,6 +228,8 @@ class tAnalogReader final : public tReader {
     void connect(tSurroundings& surroundings) override {
         connectInputs();
         wirePins(surroundings, [this] { return scans_.load(); });
+        if (startSlope_ != 0)
+            wireAnalogStart(surroundings);
         references_.clear();
         if (!referencePin_)
             return;
@@ -185,6 +238,23 @@ class tAnalogReader final : public tReader {
             scene_.board.setLine(tLines::kPFI, kInputReferencePFI, referencePin_->isHigh == isActive);
             if (isActive)
                 references_.push_back(scans_);
+        });
+    }
+
+    // The input crosses 0 V the wrong way, and later the right way, again and again. For those times it goes
+    // back while time stands still, so no scan sees that.
+    void wireAnalogStart(tSurroundings& surroundings) {
+        const auto set = [this](i32 code) {
+            scene_.board.setInput(inputs_[0].input, inputs_[0].voltsPerCode * code);
+            countSamples();  // lets the comparator see it
+        };
+        set(getStartCode());
+        surroundings.add(duration_ * random_.spread(0.01, 1), [=, this, turn = 0]() mutable {
+            set(-getStartCode());
+            check(++turn > 2 || scans_ == 0, "samples before the start trigger");
+            if (turn > 1)
+                set(getStartCode());
+            return duration_ / 4;
         });
     }
 
@@ -200,7 +270,10 @@ class tAnalogReader final : public tReader {
         return static_cast<i32>(static_cast<i64>(scramble(salt + scan * limits_.channels + channel)) >>
                                 (64 - bits_));
     }
-    i32 getExpected(u32 channel, u64 scan) const override { return getCode(salt_, channel, scan); }
+    i32 getExpected(u32 channel, u64 scan) const override {
+        return channel == 0 && startSlope_ != 0 ? getStartCode() : getCode(salt_, channel, scan);
+    }
+    i32 getStartCode() const { return startSlope_ * (1 << bits_) / 8; }
     // The EEPROM keeps the volts of a code in single precision.
     i32 fromValue(u32 channel, f64 volts) const override {
         const f64 codes = volts / inputs_[channel].voltsPerCode, code = std::round(codes);
@@ -230,18 +303,17 @@ class tAnalogReader final : public tReader {
                 std::ranges::find_if(references_, [&](u64 scans) { return scans >= preTrigger_; });
             return check(edge != references_.end(), "a record without its trigger") ? *edge - preTrigger_ : 0;
         }
-        const auto beginsAt = [&](u64 first) {
-            for (std::size_t index = 0; index < codes_.size(); ++index) {
-                if (codes_[index] !=
-                    getExpected(index % getChannelCount(), first + index / getChannelCount()))
-                    return false;
-            }
-            return true;
-        };
         u64 first = std::max(end, getDelivered()) - getDelivered();
         while (first > 0 && !beginsAt(first))
             --first;
         return first;
+    }
+    bool beginsAt(u64 first) const {
+        for (std::size_t index = 0; index < codes_.size(); ++index) {
+            if (codes_[index] != getExpected(index % getChannelCount(), first + index / getChannelCount()))
+                return false;
+        }
+        return true;
     }
 
     // ---- Losses
@@ -283,6 +355,7 @@ class tAnalogReader final : public tReader {
     std::vector<tChannel> inputs_;
     std::optional<tPin> referencePin_;
     u32 preTrigger_ = 0;
+    i32 startSlope_ = 0;             // of an analog start trigger: 1 or -1
     i32 condition_ = kFIFONotEmpty;  // of DMA
     bool isFIFOStuck_ = false;
 

@@ -29,6 +29,13 @@ class tAnalogWriter final : public tWriter {
             scene_.round.clocks.push_back({"ao/SampleClock", rate_});
         }
         drawMechanism(false);
+        // The R754's tasks refuse that mode.
+        if ((scene_.isOlder() || scene_.isIsolated()) && !isOnDemand_ && !scene_.isRealTime() &&
+            random_.oneIn(4)) {
+            divisor_ = drawSinglePoints();
+            mechanism_ = kProgrammedIO;
+            isByDMA_ = false;
+        }
         avoidOverrunOnOlderBoard();
         drawSource(record_.transferGranularity, true);
         if (isServedSingly())
@@ -57,12 +64,18 @@ class tAnalogWriter final : public tWriter {
         setOrReset(task, kAOTransferMechanism, !isOnDemand_, mechanism_, status);
         setOrReset(task, kAOOnlyOnboardMemory, source_ == kBoardMemory, 1, status);
         if (record_.outputWindow != nullptr)  // or the start has 64 MB to fill
-            setOrReset(task, kOutputOnboardBufferSize, !isOnDemand_, getDepth(), status);
+            setOrReset(task, kOutputOnboardBufferSize, hasBuffer(), getDepth(), status);
     }
 
     // ---- The run
 
-    void use() override { isOnDemand_ ? writeOnDemand() : tWriter::use(); }
+    void use() override {
+        if (!isSinglePoint())
+            return isOnDemand_ ? writeOnDemand() : tWriter::use();
+        writeSinglePoints();
+        awaitMishap();
+        scene_.board.takeUpdates();  // are not the next run's
+    }
 
     void writeOnDemand() {
         salt_ = random_.next();
@@ -79,6 +92,44 @@ class tAnalogWriter final : public tWriter {
             }
             countCompared(outputs_.size());
         }
+    }
+
+    // The first value is there before the start.
+    void writeSinglePoints() {
+        salt_ = random_.next();
+        written_ = 0;
+        if (!expect("the first write", write(1, 0)))
+            return;
+        takeFromPins();
+        codes_.clear();
+        if (!start())
+            return;
+        meetRival();
+        while (awaitClock() && showsNewest(1) && written_ < length_ && !mayBeCancelled()) {
+            if (!expect("the write", write(1, 0)) || !showsNewest(2))
+                break;
+        }
+        sleepFor(2 * kSecond / rate_);
+        const u64 shown = getShown();
+        check((showsNewest(1) && getShown() > shown) || mayBeCancelled(), "the last value does not come out");
+        succeeds("stop", [&](tStatus2& s) { task_->stop(s); });
+    }
+
+    // Whether each clock since the last look has put out one of the last values that he wrote: of two, if he
+    // was writing meanwhile. An abort ends what can be known.
+    bool showsNewest(u32 values) {
+        std::size_t index = codes_.size();
+        if (mayBeCancelled())
+            return false;
+        takeFromPins();
+        countCompared(codes_.size() - index);
+        for (; index < codes_.size(); ++index) {
+            const u32 channel = index % outputs_.size();
+            if (codes_[index] != getCode(channel, written_ - 1) &&
+                codes_[index] != getCode(channel, written_ - values))
+                return check(false, "update ", index / outputs_.size(), " is not sample ", written_ - 1);
+        }
+        return true;
     }
 
     void connect(tSurroundings& surroundings) override {

@@ -14,7 +14,7 @@ class tLineWriter final : public tWriter {
   private:
     void drawTask() override {
         drawLineClock();
-        drawMechanism(false);
+        drawMechanism(true);
         avoidOverrunOnOlderBoard();
         drawSource(1,
                    isFinite() ? length_ <= getDepth() : scene_.descriptor.cdioRecord->canRegenerateFromFIFO);

@@ -52,6 +52,24 @@ void tClockedUser::drawMechanism(bool mayBeUnbuffered) {
                                  : random_.choose({kAbort, kAbort, kStop, kBufferFault, kClockFault});
 }
 
+// It ends before the driver begins to tell of lateness, and leaves the bus time for an interrupt at each
+// clock.
+u32 tClockedUser::drawSinglePoints() {
+    constexpr u32 kMostTurns = 40;
+    constexpr f64 kAccessesForClock = 30, kMostPolls = 3000;
+    mode_ = kHardwareTimedSinglePoint;
+    length_ = random_.spreadCount(1, kMostTurns);
+    const f64 period = std::max(scene_.round.duration / length_, 10 * kAccessesForClock * scene_.accessTime);
+    const u32 divisor = setDividedRate(kSecond / period);
+    clockPin_ = startPin_ = pausePin_ = std::nullopt;
+    waitMode_ = duration_ < kMostPolls * scene_.accessTime && random_.oneIn(2) ? kWaitPoll : kWaitBlocking;
+    mishap_ = random_.choose({kNoMishap, kNoMishap, kAbort});
+    scene_.round.clocks.back().rate = rate_;
+    scene_.round.accessRate += rate_ * kAccessesForClock;
+    scene_.round.longestTurn += kAccessesForClock;
+    return divisor;
+}
+
 void tClockedUser::avoidOverrunOnOlderBoard() {
     if (mishap_ == kClockFault && scene_.isOlder())
         mishap_ = kBufferFault;
@@ -105,12 +123,12 @@ std::string tClockedUser::describeTiming() const {
                             : isByDMA_     ? "by DMA"
                             : isBuffered() ? "by interrupts"
                                            : "unbuffered";
-    scene_.journal.count(join("runs of ", kind),
-                         isOnDemand_ ? way : join(isFinite() ? "finite " : "continuous ", way));
+    const char* const mode = isSinglePoint() ? "single points" : isFinite() ? "finite" : "continuous";
+    scene_.journal.count(join("runs of ", kind), isOnDemand_ ? way : join(mode, ' ', way));
     if (isOnDemand_)
         return text + way;
-    text += join(way, isFinite() ? ", finite, " : ", continuous, ", length_, " at ", rate_, " Hz, buffer ",
-                 bufferSize_, ", wait mode ", waitMode_);
+    text += join(way, ", ", mode, ", ", length_, " at ", rate_, " Hz, buffer ", bufferSize_, ", wait mode ",
+                 waitMode_);
     for (const auto& [pin, name] :
          {std::pair{clockPin_, "clock"}, {startPin_, "start"}, {pausePin_, "pause"}}) {
         if (pin)
@@ -137,6 +155,7 @@ void tClockedUser::configureTriggers(tTask& task, tStatus2& status) const {
     setOrReset(task, kStartTriggerDigitalSource, startPin_.has_value(), kPFI[startPin_ ? startPin_->pfi : 0],
                status);
     setOrReset(task, kStartTriggerDigitalEdge, startPin_ && !startPin_->isHigh, kFalling, status);
+    setOrReset(task, kNextSampleClockWaitMode, isSinglePoint(), waitMode_, status);
     setOrReset(task, kPauseTriggerType, pausePin_.has_value(), kDigitalLevel, status);
     setOrReset(task, kPauseTriggerDigitalSource, pausePin_.has_value(), kPFI[pausePin_ ? pausePin_->pfi : 0],
                status);
@@ -201,6 +220,16 @@ bool tClockedUser::isStopDue() {
         return false;
     check(stopsEarly_, "the run does not end");
     return true;
+}
+
+bool tClockedUser::awaitClock() {
+    if (random_.oneIn(4))
+        sleepFor(kSecond / rate_ * random_.spread(0.1, 5));
+    u32 isLate = 0;
+    const i32 code =
+        take("wait for the clock", [&](tStatus2& s) { task_->waitForNextSampleClock(60, isLate, s); });
+    const bool hasEnded = code == kStatusWaitCancelled || code == kStatusInconsistent;
+    return !(hasEnded && mayBeCancelled()) && expect("the wait", code) && check(isLate == 0, "it is late");
 }
 
 // Milliseconds.

@@ -26,6 +26,8 @@ class tClockedUser : public tTaskUser {
     void setRate(f64 rate);
     u32 setDividedRate(f64 least);  // one that the timebase gives; answers its divisor
     void drawMechanism(bool mayBeUnbuffered);
+    // In place of the run that was drawn: a loop with one sample for each clock. Answers the clock's divisor.
+    u32 drawSinglePoints();
     void avoidOverrunOnOlderBoard();  // which tells only of that of its analog inputs
     void drawLineClock();
     std::optional<tPin> drawPin(u32 pfi, u32 chances);
@@ -41,7 +43,8 @@ class tClockedUser : public tTaskUser {
               std::function<void(bool isActive)> change);
 
     bool isFinite() const { return mode_ == kFinite; }
-    bool isBuffered() const { return mechanism_ != kProgrammedIO; }
+    bool isSinglePoint() const { return mode_ == kHardwareTimedSinglePoint; }
+    bool isBuffered() const { return mechanism_ != kProgrammedIO && !isSinglePoint(); }
     bool isEven() const { return !clockPin_ && !pausePin_; }
     // Its clock may end before the run does.
     bool hasBorrowedClock() const { return borrowedClock_ != nullptr; }
@@ -49,6 +52,7 @@ class tClockedUser : public tTaskUser {
     void planStop();
     bool isStopDue();
     u32 drawTimeout(bool mayBeEndless = true);
+    bool awaitClock();  // of single points; now and then he is late for it
 
     static constexpr u32 kLongestBurst = 60;  // edges of the lines' clock at one time
 

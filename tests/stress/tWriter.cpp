@@ -12,8 +12,10 @@ void tWriter::drawSource(u32 granularity, bool mayStayOnBoard) {
     const auto roundUp = [&](u32 samples) { return (samples + granularity - 1) / granularity * granularity; };
     length_ = roundUp(length_);
     source_ = random_.choose({kRepeatedBuffer, kFeeding, kFeeding, mayStayOnBoard ? kBoardMemory : kFeeding});
-    if (isOnDemand_)
+    if (!hasBuffer())
         source_ = kFeeding;
+    if (!isBuffered() && mishap_ >= kBufferFault)  // only a write would tell of it
+        mishap_ = kNoMishap;
     isLazy_ = source_ == kFeeding && random_.oneIn(3);
     // An interrupt may take a whole FIFO at once, and a writer who waits sleeps for a millisecond.
     const u32 ample = 3 * getDepth() + static_cast<u32>(2 * rate_ * kMillisecond / kSecond);
@@ -34,10 +36,10 @@ std::string tWriter::describeSource() const {
 }
 
 void tWriter::configureBuffer(tTask& task, tStatus2& status) const {
-    setOrReset(task, kOutputBufferSize, !isOnDemand_, bufferSize_, status);
-    setOrReset(task, kRegenerationMode, !isOnDemand_, source_ == kFeeding ? kDoNotRegenerate : kRegenerate,
+    setOrReset(task, kOutputBufferSize, hasBuffer(), bufferSize_, status);
+    setOrReset(task, kRegenerationMode, hasBuffer(), source_ == kFeeding ? kDoNotRegenerate : kRegenerate,
                status);
-    setOrReset(task, kWriteWaitMode, !isOnDemand_, waitMode_, status);
+    setOrReset(task, kWriteWaitMode, hasBuffer(), waitMode_, status);
 }
 
 // ---- Writing
@@ -57,7 +59,7 @@ void tWriter::use() {
         planStop();
         expectMishap();
         meetRival();
-        writeCode = feed();
+        writeCode = isBuffered() ? feed() : feedFIFO();
         if (writeCode == 0 && !mayBeCancelled())  // else he may not have given it all
             awaitEnd();
         wasFaultBeforeStop_ = hasFaultCome_;
@@ -77,6 +79,9 @@ bool tWriter::fill() {
     }
     salt_ = random_.next();
     written_ = 0;
+    warnedAt_.reset();
+    if (!isBuffered())
+        return succeeds("commit", [&](tStatus2& s) { task_->commit(s); });
     return (isAsLeft || !isRerun_ || succeeds("uncommit", [&](tStatus2& s) { task_->uncommit(s); })) &&
            expect("the first write", write(firstWrite_, 0));
 }
@@ -102,7 +107,7 @@ i32 tWriter::write(u32 samples, u32 timeout) {
     const i32 code =
         take(join("write of ", samples, " in ", static_cast<i32>(timeout), " ms, after ", written_),
              [&](tStatus2& s) { count = task_->write(values_.data(), samples, timeout, s); });
-    check((count == samples) == (code == 0), "it has taken ", count);
+    check((count == samples) == (code == 0 || code == kWarningWriteLate), "it has taken ", count);
     written_ += count;
     mayHaveCommitted_ = mayBeCancelled();
     return code;
@@ -123,6 +128,25 @@ i32 tWriter::feed() {
             return code;
         if (code == kStatusTimeout && timeout == 0 && isLazy_)
             sleepFor(duration_ / 20);
+    }
+    return 0;
+}
+
+// Without a buffer a write takes what the FIFO has room for, and warns when that has been empty.
+i32 tWriter::feedFIFO() {
+    while (written_ < length_ && !isStopDue() && !mayBeCancelled() &&
+           !(mishap_ == kStop && hasMishapBegun_)) {
+        takeFromPins();
+        const u64 shown = getShown();
+        const u32 samples =
+            std::min(static_cast<u32>(length_ - written_), random_.spreadCount(1 + length_ / 30, length_));
+        const i32 code = write(samples, 60'000);
+        if (code == kWarningWriteLate)
+            warnedAt_ = warnedAt_.value_or(written_);
+        else if (code != 0 && !(code == kStatusFIFOFull && written_ >= shown + getDepth()))
+            return code;
+        if (code == kStatusFIFOFull || (isLazy_ && written_ < length_))
+            sleepFor(samples * kSecond / rate_ * random_.spread(0.5, 2));
     }
     return 0;
 }
@@ -149,14 +173,15 @@ bool tWriter::mayFail(i32 code) const {
     const bool isTooSlow = isByInterrupts && !scene_.keepsUp(rate_, getReserve()) && !isAllOnBoard;
     // Lines by DMA: the last sample may be out before the driver hears that it was moved.
     const bool isEndInDoubt = !isAnalog() && isFinite() && getShown() >= length_ && !isAllOnBoard &&
-                              !scene_.keepsUp(rate_, getReserve());
+                              isBuffered() && !scene_.keepsUp(rate_, getReserve());
     // DMA keeps the FIFO full, but for a stall before the start.
     const bool isStalled =
         isByDMA_ && scene_.hasStallBegun &&
         (wasStalledAtStart_ || rate_ * scene_.round.stall >= getDepth() / 2 * f64{kSecond});
     // He stops writing after `length_` samples, or when the stop is due.
-    const bool mayBeDry = source_ == kFeeding && (isLazy_ || !isFinite() || written_ < length_ ||
-                                                  (scene_.isRealTime() && bufferSize_ < length_));
+    const bool mayBeDry =
+        source_ == kFeeding && isBuffered() &&
+        (isLazy_ || !isFinite() || written_ < length_ || (scene_.isRealTime() && bufferSize_ < length_));
     if (code == getOverrunCode() && mishap_ == kClockFault && hasMishapBegun_)
         return true;
     switch (code) {
@@ -199,6 +224,14 @@ u64 tWriter::compare(bool mayRepeat) {
     return next;
 }
 
+// A gap shows when the sample behind it comes out.
+void tWriter::checkGaps(bool hasFailed) {
+    if (hadGap())
+        check(hasFailed || warnedAt_, "clocks have passed without a sample");
+    else
+        check(!warnedAt_ || getShown() <= *warnedAt_ || mayBeCancelled(), "a warning without a gap");
+}
+
 void tWriter::checkRun(i32 writeCode, i32 stopCode) {
     const i32 error = std::min(take("wait", [&](tStatus2& s) { task_->waitUntilDone(0, s); }), 0);
     const u64 samples = compare(error != 0 && isAnalog());
@@ -208,7 +241,7 @@ void tWriter::checkRun(i32 writeCode, i32 stopCode) {
                                             : error != 0    ? "loss"
                                             : isComplete    ? "complete"
                                                             : "stopped");
-    check(!hadGap() || error != 0, "clocks have passed without a sample");
+    checkGaps(error != 0 || (!isBuffered() && writeCode < 0));  // a write's error replaces its warning
     check(!isFinite() || getShown() <= length_, "too many updates");
     check(error == 0 || isCancel(error) || mayFail(error), "the run ends with ", error);
     check(writeCode == 0 || writeCode == error || isCancel(writeCode) ||

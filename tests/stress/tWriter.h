@@ -31,6 +31,7 @@ class tWriter : public tClockedUser {
     std::string describeSource() const;
     void configureBuffer(tTask& task, tStatus2& status) const;
     i32 write(u32 samples, u32 timeout);
+    bool hasBuffer() const { return !isOnDemand_ && isBuffered(); }
     u64 getShown() const { return codes_.size() / channels_.size(); }
 
     tSource source_ = kFeeding;
@@ -42,12 +43,15 @@ class tWriter : public tClockedUser {
     bool fill();
     bool startFilled();
     i32 feed();
+    i32 feedFIFO();
     i32 awaitEnd();
     bool mayFail(i32 code) const;
     u64 compare(bool mayRepeat);
+    void checkGaps(bool hasFailed);
     void checkRun(i32 writeCode, i32 stopCode);
 
     u32 firstWrite_ = 0;
+    std::optional<u64> warnedAt_;    // what he had written when he first heard that he was late
     bool isLazy_ = false;            // he may be late with his samples
     bool mayHaveCommitted_ = false;  // his last start or write, after a cancel
     bool wasStalledAtStart_ = false, wasFaultBeforeStop_ = false;
