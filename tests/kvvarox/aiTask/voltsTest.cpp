@@ -239,6 +239,22 @@ TEST_P(SinglePoint, ALoopGetsOneScanForEachClock) {
     }
 }
 
+// The abort resets the DMA channel, whose address then lies outside the scan that the reader waits for.
+TEST_P(SinglePoint, AnAbortGivesAPollingReaderNoScanThatNeverCame) {
+    set(kAITransferMechanism, kDMA);
+    set(kNextSampleClockWaitMode, kWaitPoll);
+    for (u32 run = 0; run < 20; ++run) {
+        ASSERT_EQ(readRaw(1).size(), 2u) << describe();
+        const tWorker other([&] {
+            tThreadUtility::sleep(1);
+            nKvDiag100::tStatus2 own;
+            task->abort(own);
+        });
+        EXPECT_TRUE(readRaw(1).empty());
+        EXPECT_EQ(takeCode(), kStatusCancelled);
+    }
+}
+
 // That task has told DMA to wait for many samples, and no end of a record has taken it back.
 TEST_P(SinglePoint, GetsItsScansAfterABufferedTaskThatNeverRan) {
     set(kSampleMode, kContinuous);

@@ -220,9 +220,9 @@ void tBaseAIImmediateDMATap::reportEnd(const tStatus2& given, tStatus2& status) 
         result.clear();
         raise(result, kStatusOverwritten);
     }
+    ring_.end(result.code);  // first, or a reader takes the reset address for the channel's progress
     runMerged(status, [this](tStatus2& own) { resetChannelRegisters(own); });
     runMerged(status, [this](tStatus2& own) { engine_.hammerStop(own); });
-    ring_.end(result.code);
     if (scanDone_ != nullptr)
         scanDone_->signal(nullptr);
     nKvRt110::postEnd(eventSink_, result, status);
