@@ -80,7 +80,8 @@ class tObserverList {
         }
     }
 
-    // What the last run left undone is nothing to the next.
+    // What a run has left undone is nothing to the next. It goes as soon as the source is off: a deferred
+    // stage that has its snapshot already may come at any time, also while the next run is being armed.
     void forgetWork() {
         for (tEntry& entry : entries_)
             std::atomic_ref(entry.isWorkWanted).store(0);

@@ -163,6 +163,10 @@ TEST_P(EveryModel, ObeysEachKindOfTriggerAtItsFastestRate) {
 
 TEST_P(WithOutputs, PutsAWaveformOutAtItsFastestAndSlowestRate) {
     const f64 fastest = ask(kDeviceAOFastestRate), slowest = ask(kDeviceAOSlowestRate);
+    const bool hasSinglePoint = std::ranges::count(ask(kDeviceAOSampleModes), kHardwareTimedSinglePoint) != 0;
+    useOutput(slowest);
+    set(kSampleMode, kHardwareTimedSinglePoint);
+    EXPECT_EQ(takeCode(), hasSinglePoint ? 0 : -200077);
     for (const i32 mechanism : {kDMA, kInterrupts}) {
         EXPECT_EQ(std::ranges::count(ask(kDeviceAOTransferMechanisms), mechanism), 1);
         useOutput(fastest);

@@ -74,6 +74,17 @@ TEST(removalTest, endsTheTaskOfARemovedDevice) {
     EXPECT_EQ(task.control(1, kControlUse), 0);
 }
 
+TEST(removalTest, betweenReserveAndLinkIsACancel) {
+    const tTestClasses classes;
+    tTask task;
+    addBoth(task);
+    auto board = std::make_unique<tBoard>();
+    task.runtime->reserve(task.status);
+    board.reset();
+    task.runtime->link(task.status);
+    EXPECT_EQ(task.takeCode(), -88709);
+}
+
 // One thread runs the task, one waits in it, one makes and ends short tasks of its own, and the board comes
 // and goes meanwhile. Nobody may hang or meet a primitive after its end.
 TEST(removalTest, neverMeetsAPrimitiveAfterItsEnd) {

@@ -3,6 +3,7 @@
 #include <string>
 
 #include "kvdiagp/steps.h"
+#include "kvvarop/ai/tBaseAIADC.h"
 #include "kvvarop/tObserverList.h"
 
 using nKvDiag100::tStatus2;
@@ -94,6 +95,46 @@ TEST(Steps, AFailureTakesBackWhatWasDoneLastFirst) {
     nKvDiag100::runSteps<tOwner>(owner, kSteps, status);
     EXPECT_EQ(owner.log, "abcBA");
     EXPECT_EQ(status.code, -1);
+}
+
+// The dispatcher has its snapshot before the disarm, and comes to the handler after it.
+TEST(Observers, ALateDeferredStageBringsNothingOfAnEndedRun) {
+    struct tSource final : nSylP100::iInterruptSource {
+        void attach(nKvRtkit100::iInterruptHandler& first, nKvRtkit100::iSecondaryInterruptHandler& second,
+                    tStatus2&) override {
+            primary = &first, secondary = &second;
+        }
+        void detach() override {}
+        void enable(tStatus2&) override {}
+        void disable() override {}
+        nKvRtkit100::iInterruptHandler* primary = nullptr;
+        nKvRtkit100::iSecondaryInterruptHandler* secondary = nullptr;
+    };
+    struct tConverter final : nSylP100::tBaseAIADC, nSylP100::tBaseAIADC::iObserver {
+        tConverter(std::unique_ptr<tSource> source, tStatus2& status)
+            : tBaseAIADC(std::move(source), status) {}
+        bool isOverrunPending(tStatus2&) override { return false; }
+        bool isSampleStartPending(tStatus2&) override { return false; }
+        void acknowledgeSampleStart(tStatus2&) override {}
+        u32 notify(tBaseAIADC&, tStatus2&) override { return 1; }
+        void deferredNotify(tBaseAIADC&, tStatus2&) override { ++overruns; }
+        u32 overruns = 0;
+    };
+    tStatus2 status;
+    auto owned = std::make_unique<tSource>();
+    const tSource& source = *owned;
+    tConverter converter(std::move(owned), status);
+    converter.addObserver(converter, status);
+    converter.commit(status);
+    for (const bool isLate : {false, true}) {
+        converter.arm(status);
+        source.primary->handlePrimary();
+        if (isLate)
+            converter.disarm(status);
+        source.secondary->handleSecondary();
+        EXPECT_EQ(converter.overruns, 1u);
+        converter.disarm(status);
+    }
 }
 
 }  // namespace

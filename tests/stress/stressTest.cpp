@@ -5,6 +5,8 @@
 // With STRESS_SECONDS it goes on for that long: with new seeds, or with the given ones again and again.
 #include <chrono>
 #include <condition_variable>
+#include <csignal>
+#include <cstdio>
 #include <cstdlib>
 #include <random>
 #include <thread>
@@ -15,15 +17,19 @@
 namespace nStress {
 namespace {
 
-// Ends the process with its journal when nothing happens any more. It keeps to the real clock, on a thread
-// that the platform does not know.
+// Ends the process when nothing happens any more, and shows the journal whoever aborts it. It keeps to the
+// real clock, on a thread that the platform does not know.
 class tWatchdog {
   public:
-    explicit tWatchdog(tJournal& journal)
-        : thread_([this, &journal](std::stop_token stop) { watch(journal, stop); }) {}
+    explicit tWatchdog(tJournal& journal) {
+        journal_ = &journal;
+        std::signal(SIGABRT, [](int) { std::fputs(journal_->getText().c_str(), stderr); });
+        thread_ = std::jthread(watch);
+    }
+    ~tWatchdog() { std::signal(SIGABRT, SIG_DFL); }
 
   private:
-    void watch(tJournal& journal, std::stop_token stop) {
+    static void watch(std::stop_token stop) {
         constexpr u32 kMostSeconds = 30;
         std::mutex mutex;
         std::unique_lock lock(mutex);
@@ -32,13 +38,14 @@ class tWatchdog {
             std::condition_variable_any().wait_for(lock, stop, std::chrono::seconds(1), [] { return false; });
             if (stop.stop_requested())
                 return;
-            if (const u64 notes = journal.countNotes(); std::exchange(seen, notes) != notes)
+            if (const u64 notes = journal_->countNotes(); std::exchange(seen, notes) != notes)
                 seconds = 0;
         }
-        std::fprintf(stderr, "it hangs, and this is how it came there:\n%s", journal.getText().c_str());
+        std::fputs("it hangs\n", stderr);
         std::abort();
     }
 
+    static inline tJournal* journal_ = nullptr;
     std::jthread thread_;
 };
 

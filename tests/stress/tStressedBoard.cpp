@@ -2,6 +2,8 @@
 
 #include <list>
 
+#include "kvhostp/iBus.h"
+#include "kvhostp/iDeviceTree.h"
 #include "kvrtp/drivers.h"
 #include "stress/users.h"
 
@@ -24,6 +26,7 @@ tStressedBoard::tStressedBoard(u32 accessTime, tRandom random, tJournal& journal
     note(join(scene_.descriptor.name, ", ", accessTime, " ns for each access, starts with ", status_.code),
          status_.code != 0);
     journal.count("models", std::string(scene_.descriptor.name));
+    allowLongInterrupts();
     makeUsers();
 }
 
@@ -136,6 +139,19 @@ void tStressedBoard::remove() {
 void tStressedBoard::insert() {
     device_.insert(status_);
     note(join("back again with ", status_.code), status_.code != 0);
+    allowLongInterrupts();
+}
+
+// Two inputs that interrupt for each sample of one clock can take turns for a whole run, and so keep the line
+// up although each is served.
+void tStressedBoard::allowLongInterrupts() {
+    constexpr u32 kMostRounds = 200'000;
+    iDevice* const node = iDeviceTree::getDeviceTree()->findNode(device_.getID(), nullptr);
+    if (node == nullptr)
+        return;
+    iBus* const bus = node->getBus(nullptr);
+    nKvHostSim::setInterruptRoundLimit(*bus, kMostRounds);
+    node->releaseBus(bus, nullptr);
 }
 
 // Whatever the tasks are doing: the board goes, and nobody keeps anything of it.

@@ -22,6 +22,7 @@ class tStressedBoard {
     void cause(tUpset upset);
     void remove();
     void insert();
+    void allowLongInterrupts();
     void finish();
     void note(const std::string& line, bool isWrong = false);
 

@@ -132,7 +132,7 @@ void tRuntime::link(tStatus2& status) {
     const tOperationGuard levels(levelLock_);
     for (const auto& primitive : primitives_)
         if (!primitive->isAt(kLinked) || !primitive->isAt(kReserved))
-            return raise(status, kStatusInconsistent);
+            return raise(status, isAborted_ ? kStatusCancelled : kStatusInconsistent);
     tPrimitives linked;
     raiseTo(kResourceLinked, linked, status);
     if (status.code < 0)

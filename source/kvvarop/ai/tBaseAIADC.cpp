@@ -26,7 +26,6 @@ void tBaseAIADC::commit(tStatus2& status) {
 void tBaseAIADC::arm(tStatus2& status) {
     if (status.code < 0)
         return;
-    observers_.forgetWork();
     state_ = tState::kArmed;
     overrun_.enable(status);
     nSylRLP100::undoOnError(status, [this](tStatus2& undo) { disarm(undo); });
@@ -35,6 +34,7 @@ void tBaseAIADC::arm(tStatus2& status) {
 void tBaseAIADC::disarm(tStatus2&) {
     state_ = tState::kCommitted;
     overrun_.disable();
+    observers_.forgetWork();
 }
 
 void tBaseAIADC::uncommit(tStatus2&) {

@@ -31,7 +31,6 @@ void tBaseAIDeviceFIFO::commit(tStatus2& status) {
 void tBaseAIDeviceFIFO::arm(tStatus2& status) {
     if (status.code < 0)
         return;
-    overflowObservers_.forgetWork();
     state_ = tState::kArmed;
     overflow_.enable(status);
     data_.enable(status);
@@ -44,6 +43,7 @@ void tBaseAIDeviceFIFO::disarm(tStatus2& status) {
     runMerged(status, [this](tStatus2& own) { setRunning(false, own); });
     overflow_.disable();
     data_.disable();
+    overflowObservers_.forgetWork();
 }
 
 void tBaseAIDeviceFIFO::uncommit(tStatus2&) {

@@ -175,9 +175,6 @@ void tBaseAITimingControllerPrimitive::attachSources(tStatus2& status) {
 }
 
 void tBaseAITimingControllerPrimitive::enableSources(tStatus2& status) {
-    sampleStartObservers_.forgetWork();
-    sampleEndObservers_.forgetWork();
-    lastConvertObservers_.forgetWork();
     expectRecordEnd();
     state_.set(tPrimitiveState::kRunning);
     if (sampleStartObservers_.wantsInterrupt())
@@ -191,6 +188,9 @@ void tBaseAITimingControllerPrimitive::disableSources() {
     recordEnd_.disable();
     sampleEnd_.disable();
     sampleStart_.disable();
+    sampleStartObservers_.forgetWork();
+    sampleEndObservers_.forgetWork();
+    lastConvertObservers_.forgetWork();
 }
 
 void tBaseAITimingControllerPrimitive::detachSources() {

@@ -19,7 +19,6 @@ void tCDIOInterrupt::attach(tStatus2& status) {
 void tCDIOInterrupt::enable(tStatus2& status) {
     if (!source_ || observers_.isEmpty() || status.code < 0)
         return;
-    observers_.forgetWork();
     isRunning_ = true;
     source_->enable(status);
 }
@@ -27,6 +26,7 @@ void tCDIOInterrupt::enable(tStatus2& status) {
 void tCDIOInterrupt::disable() {
     if (isRunning_.exchange(false))
         source_->disable();
+    observers_.forgetWork();
 }
 
 void tCDIOInterrupt::detach() {

@@ -55,7 +55,8 @@ constexpr tAOCapabilityRecord makeQRTOutput(u32 resolution, u32 fifoSize, const 
             .qrtOptions = &kQRTOptions,
             .isUpdateModeInBlock = true};
 }
-constexpr tAOCapabilityRecord makeTarselOutput(u32 channelCount, u32 updateDivisor) {
+constexpr tAOCapabilityRecord makeTarselOutput(u32 channelCount, u32 updateDivisor,
+                                               bool isSinglePointCapable) {
     return {.resolution = 16,
             .fifoSize = 0x1FFF,
             .transferGranularity = 1,
@@ -68,13 +69,14 @@ constexpr tAOCapabilityRecord makeTarselOutput(u32 channelCount, u32 updateDivis
             .startDelay = {2, kNoLimit},
             .updateDivisor = updateDivisor,
             .maximumDivisor = kNoLimit,
+            .isSinglePointCapable = isSinglePointCapable,
             .classNames = &kAOClassNames,
             .tarselOptions = &kTarselOptions};
 }
 inline constexpr tAOCapabilityRecord kLegOutput = makeQRTOutput(16, 0x800, nullptr);
 inline constexpr tAOCapabilityRecord kR745Output = makeQRTOutput(12, 0x2000000, &kOutputWindow);
 inline constexpr tAOCapabilityRecord kR750Output = makeQRTOutput(16, 0x2000000, &kOutputWindow);
-inline constexpr tAOCapabilityRecord kR784Output = makeTarselOutput(4, 80);
-inline constexpr tAOCapabilityRecord kR754Output = makeTarselOutput(2, 5);
+inline constexpr tAOCapabilityRecord kR784Output = makeTarselOutput(4, 80, true);
+inline constexpr tAOCapabilityRecord kR754Output = makeTarselOutput(2, 5, false);
 
 }  // namespace nSylRLP100::nBoards

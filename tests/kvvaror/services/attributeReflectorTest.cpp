@@ -133,7 +133,7 @@ std::vector<tExpectation> listExpectations() {
         {0x299C, u"", kRefused},
         {0x29A3, u"Ao1", tIntegers{10083}, {noOutput}},
         {0x29A3, u"ao2", kRefused, {{"R784", tIntegers{10083}}}},
-        {0x2FDD, u"", withSinglePoint, {noOutput}},
+        {0x2FDD, u"", withSinglePoint, {noOutput, {"R754", clocked}}},
 
         {0x2349, u"", kRefused},
         {0x234A, u"", kRefused},
