@@ -41,8 +41,11 @@ u32 tClockedUser::setDividedRate(f64 least) {
 // Who polls makes every step of virtual time, so he gets short runs only.
 void tClockedUser::drawMechanism(bool mayBeUnbuffered) {
     constexpr f64 kMostPolls = 3000;
-    const bool mayPoll =
-        scene_.isRealTime() || (!hasBorrowedClock() && duration_ < kMostPolls * scene_.accessTime);
+    // On one core a reader who polls would leave the thread that plays his clock one edge for each time
+    // slice.
+    const bool mayPoll = scene_.isRealTime()
+                             ? !clockPin_ || lineClock_ != nullptr
+                             : !hasBorrowedClock() && duration_ < kMostPolls * scene_.accessTime;
     mechanism_ =
         mayBeUnbuffered && mayPoll && random_.oneIn(3) ? kProgrammedIO : random_.choose({kDMA, kInterrupts});
     waitMode_ = mayPoll && random_.oneIn(6) ? random_.choose({kWaitPoll, kWaitYield}) : kWaitSleep;
@@ -228,7 +231,9 @@ bool tClockedUser::awaitClock() {
     u32 isLate = 0;
     const i32 code =
         take("wait for the clock", [&](tStatus2& s) { task_->waitForNextSampleClock(60, isLate, s); });
-    const bool hasEnded = code == kStatusWaitCancelled || code == kStatusInconsistent;
+    // A cancel finds the wait under way, on its way to the supervisor, or not begun.
+    const bool hasEnded =
+        code == kStatusWaitCancelled || code == kStatusNotCommitted || code == kStatusInconsistent;
     return !(hasEnded && mayBeCancelled()) && expect("the wait", code) && check(isLate == 0, "it is late");
 }
 
