@@ -80,6 +80,7 @@ bool tWriter::fill() {
     salt_ = random_.next();
     written_ = 0;
     warnedAt_.reset();
+    hasLastWriteFailed_ = false;
     if (!isBuffered())
         return succeeds("commit", [&](tStatus2& s) { task_->commit(s); });
     return (isAsLeft || !isRerun_ || succeeds("uncommit", [&](tStatus2& s) { task_->uncommit(s); })) &&
@@ -141,6 +142,7 @@ i32 tWriter::feedFIFO() {
         const u32 samples =
             std::min(static_cast<u32>(length_ - written_), random_.spreadCount(1 + length_ / 30, length_));
         const i32 code = write(samples, 60'000);
+        hasLastWriteFailed_ = code < 0;
         if (code == kWarningWriteLate)
             warnedAt_ = warnedAt_.value_or(written_);
         else if (code != 0 && !(code == kStatusFIFOFull && written_ >= shown + getDepth()))
@@ -241,7 +243,7 @@ void tWriter::checkRun(i32 writeCode, i32 stopCode) {
                                             : error != 0    ? "loss"
                                             : isComplete    ? "complete"
                                                             : "stopped");
-    checkGaps(error != 0 || (!isBuffered() && writeCode < 0));  // a write's error replaces its warning
+    checkGaps(error != 0 || hasLastWriteFailed_);
     check(!isFinite() || getShown() <= length_, "too many updates");
     check(error == 0 || isCancel(error) || mayFail(error), "the run ends with ", error);
     check(writeCode == 0 || writeCode == error || isCancel(writeCode) ||

@@ -51,9 +51,10 @@ class tWriter : public tClockedUser {
     void checkRun(i32 writeCode, i32 stopCode);
 
     u32 firstWrite_ = 0;
-    std::optional<u64> warnedAt_;    // what he had written when he first heard that he was late
-    bool isLazy_ = false;            // he may be late with his samples
-    bool mayHaveCommitted_ = false;  // his last start or write, after a cancel
+    std::optional<u64> warnedAt_;      // what he had written when he first heard that he was late
+    bool hasLastWriteFailed_ = false;  // without a buffer; it has left its warning to a next one
+    bool isLazy_ = false;              // he may be late with his samples
+    bool mayHaveCommitted_ = false;    // his last start or write, after a cancel
     bool wasStalledAtStart_ = false, wasFaultBeforeStop_ = false;
     bool hasEndedAlone_ = false;  // the last run
     std::vector<f64> values_;

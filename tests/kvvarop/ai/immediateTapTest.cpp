@@ -266,6 +266,15 @@ TEST_F(ImmediateTap, KeepsTheNewestScan) {
     EXPECT_EQ(-200714, takeCode());
 }
 
+TEST_F(ImmediateTap, ACancelGivesNoOldScanForTheNewest) {
+    tap.settings.isDraining = true;
+    startRun(tap);
+    fifo.put(10);
+    tap.cancel();
+    read(1);
+    EXPECT_EQ(0u, scansDone);
+}
+
 // On demand each read starts a record, and the samples around the one that counts are dropped.
 TEST_F(ImmediateTap, StartsARecordForEachReadAndSkipsAroundTheScan) {
     setChannels(1);

@@ -172,6 +172,8 @@ bool tBaseAIImmediateTap::readOne(u16*& destination, tStatus2& status) {
                         !fifo_.isEmpty(status);
     } while (settings.isDraining && isMoreWaiting);
     destination = end;
+    if (settings.isDraining && isCancelled_)  // newer scans may have been left
+        return false;
 
     const bool isLate = settings.isDraining ? passes > 1 : isMoreWaiting;
     if (settings.isCounted && !isExempt && isLate && status.code == 0)
