@@ -106,6 +106,23 @@ TEST(SelfCalibration, StoresNothingThatCannotBeTrue) {
     rig.expectUntouched();
 }
 
+// The last code of each output and a last look at the connector are read, but not used.
+TEST(SelfCalibration, RefusesAClippedReadingThatItUses) {
+    tDriftedBoard rig;
+    rig.board->setSourceErrors(0, 0);
+    rig.board->setInputError(3, 0.1, 0);
+    EXPECT_EQ(rig.selfCalibrate(), -200545);
+    rig.board->setInputError(3, 0, 0);
+    rig.weakenOutput(1, -0.12);
+    EXPECT_EQ(rig.selfCalibrate(), -200545);
+    rig.expectChipUntouched();
+
+    rig.board->setOutputError(1, 0.08, 600);
+    rig.board->setInput(0, 11);
+    EXPECT_EQ(rig.selfCalibrate(), 0);
+    EXPECT_LT(rig.getOutputError(), 1);
+}
+
 TEST(SelfCalibration, EndsWhenSamplesAreLostAndParksTheOutputs) {
     tDriftedBoard rig;
     {
@@ -237,11 +254,8 @@ TEST(Adjustment, RefusesAReferenceThatIsNotThereOrNotAccepted) {
     const struct {
         f64 told, applied;
         i32 code;
-    } kCases[] = {{6, 0, -200546},
-                  {9.998, -9.998, -200546},
-                  {NAN, 7.5, -200153},
-                  {9.999, 7.5, -200153},
-                  {5.999, 6, -200153}};
+    } kCases[] = {{6, 0, -200546},     {9.998, -9.998, -200546}, {9.998, 11, -200546},
+                  {NAN, 7.5, -200153}, {9.999, 7.5, -200153},    {5.999, 6, -200153}};
     for (const auto& [told, applied, code] : kCases) {
         ASSERT_EQ(rig.open(), 0);
         EXPECT_EQ(rig.adjust(told, applied), code) << told;

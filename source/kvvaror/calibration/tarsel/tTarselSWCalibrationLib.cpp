@@ -127,7 +127,8 @@ void tLib::calibrateFromReference(const tPWMSweep& sweep, tStatus2& status) {
 
 // The first burst only lets the front end settle on the tap.
 void tLib::measureAmplitude(const tPWMSweep& sweep, tStatus2& status) {
-    measureAverages(sweep.source, kPointGround, *sweep.range, sweep.samples, channels_.size(), status);
+    configure(sweep.source, kPointGround, *sweep.range, sweep.samples, channels_.size(), status);
+    runtimes_.inputs.read(status);
     const tSweepResult result = measureSweep(sweep, status);
     for (const u32 channel : channelList_)
         channels_[channel].amplitude = fitLine(result.duties, result.codes[channel]).slope *
@@ -184,7 +185,8 @@ void tLib::calibrateAnalogOutput(u32 output, u32 points, tStatus2& status) {
 void tLib::calibrateAnalogOutputs(u32 points, tStatus2& status) {
     constexpr u32 kShortestBurst = 2;
     calibrateOutputs(0, runtimes_.descriptor.aoRecord->channelCount, kPointOwnOutput, points, status);
-    measureAverages(kPointConnector, kPointConnectorReturn, k10V, kShortestBurst, 1, status);
+    configure(kPointConnector, kPointConnectorReturn, k10V, kShortestBurst, 1, status);
+    runtimes_.inputs.read(status);
 }
 
 // So many outputs from the first on, read by as many inputs from 0 on. The last point is not fitted.
@@ -208,8 +210,12 @@ void tLib::calibrateOutputs(u32 first, u32 count, i32 source, u32 points, tStatu
         for (u32 i = 0; i < count; ++i)
             runtimes_.outputs.writeCode(first + i, code, status);
         const tInterleavedSamples samples = runtimes_.inputs.read(status);
-        for (u32 i = 0; i < count && status.code >= 0; ++i)
+        if (point == points - 1)
+            break;
+        for (u32 i = 0; i < count && status.code >= 0; ++i) {
+            refuseClipped(samples.getMean(i), status);
             volts[i][point] = samples.getMean(i, getVoltsOfCode(i, status)) * scale;
+        }
     }
     for (u32 i = 0; i < count; ++i)
         runMerged(status, [&](tStatus2& own) {
@@ -275,7 +281,16 @@ tLib::tByChannel tLib::measureAverages(i32 positive, i32 negative, const tScaled
     tByChannel codes(channels);
     configure(positive, negative, range, samples, channels, status);
     runtimes_.inputs.readAverages(codes, status);
+    for (const f64 code : codes)
+        refuseClipped(code, status);
     return codes;
+}
+
+// A converter at its end shows that end, whatever volts are at its input.
+void tLib::refuseClipped(f64 code, tStatus2& status) const {
+    const f64 halfScale = u32{1} << (runtimes_.descriptor.aiRecord->converter->parameters->resolution - 1);
+    if (code <= -halfScale || code >= halfScale - 1)
+        raise(status, kStatusCalibrationFailed);
 }
 
 tLib::tByChannel tLib::measureLinearized(i32 positive, i32 negative, const tScaledRange& range, u32 samples,

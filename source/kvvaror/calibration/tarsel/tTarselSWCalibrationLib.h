@@ -91,6 +91,7 @@ class tTarselSWCalibrationLib {
     f64 setPWMAndWait(f64 percent, f64 frequency, tStatus2& status);
     void configure(i32 positive, i32 negative, const tScaledRange& range, u32 samples, std::size_t channels,
                    tStatus2& status);
+    void refuseClipped(f64 code, tStatus2& status) const;
     tByChannel measureAverages(i32 positive, i32 negative, const tScaledRange& range, u32 samples,
                                std::size_t channels, tStatus2& status);
     tByChannel measureLinearized(i32 positive, i32 negative, const tScaledRange& range, u32 samples,
