@@ -45,14 +45,19 @@ void tPrivateRuntime::commit(u32 primitiveID, tStatus2& status) {
         committed_.push_back(primitiveID);
 }
 
+bool tPrivateRuntime::hasItsPrimitives() const {
+    constexpr i32 kAllLinked = 4;
+    tStatus2 dropped;
+    return runtime_ != nullptr && runtime_->getState(dropped) == kAllLinked;
+}
+
 // The runtime's end unlinks, unreserves and removes, as far as each primitive has come. One whose device has
-// gone is not linked any more and has nothing to uncommit.
+// gone has nothing to uncommit.
 void tPrivateRuntime::release(tStatus2& status) {
     if (runtime_ == nullptr)
         return;
-    constexpr i32 kAllLinked = 4;
     nKvDiag100::undoInReverse(committed_.size(), status, [this](std::size_t index, tStatus2& own) {
-        if (runtime_->getState(own) == kAllLinked)
+        if (hasItsPrimitives())
             control(committed_[index], nKvRt100::kControlUncommit, nullptr, nullptr, own);
     });
     committed_.clear();

@@ -18,6 +18,8 @@ class tPrivateRuntime {
 
     void setHostName(std::string hostName) { hostName_ = std::move(hostName); }  // for the next runtime
     bool exists() const { return runtime_ != nullptr; }
+    // From its reserve to its release, but no longer than until the device is reset or removed.
+    bool hasItsPrimitives() const;
 
     // Gives the block a new id, and answers it. Blocks that name each other take their ids first.
     u32 takePrimitiveID(nKvRt100::iPrimitiveSettings& settings, tStatus2& status);

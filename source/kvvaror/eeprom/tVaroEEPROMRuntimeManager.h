@@ -22,6 +22,8 @@ class tVaroEEPROMRuntimeManager final : public nKvCalMgr110::iCalibrationStorage
     // the EEPROM and drops what was not committed. Release only what was reserved without an error.
     void reserveRuntime(tStatus2& status);
     void releaseRuntime(tStatus2& status);  // whatever the status holds
+    // Not any more once the device has been reset or removed.
+    bool holdsEEPROM() const { return runtime_.hasItsPrimitives(); }
     void reserve(tStatus2& status) override { reserveRuntime(status); }
     void release(tStatus2& status) override { releaseRuntime(status); }
 

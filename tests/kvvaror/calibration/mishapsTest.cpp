@@ -1,9 +1,12 @@
+#include "kvroute2p/routing.h"
 #include "kvvaror/calibration/runtimes/tAIRuntimeManager.h"
 #include "kvvaror/calibration/tDriftedBoard.h"
+#include "kvvaror/driver/driverQueries.h"
 #include "kvvaror/eeprom/eepromExports.h"
 #include "support/allocations.h"
 #include "support/loadedModule.h"
 #include "support/refusals.h"
+#include "support/tShortBursts.h"
 
 using namespace nTest;
 
@@ -83,6 +86,31 @@ TEST(Mishaps, AnAdjustmentDoesNotOutliveItsDriver) {
             ASSERT_EQ(rig.start(), 0);
         EXPECT_EQ(rig.close(), -88709);
         rig.expectUntouched();
+    }
+}
+
+// What it had suspended may be somebody else's by now.
+TEST(Mishaps, AnAdjustmentThatHasLostItsDriverResumesNoRouting) {
+    const tShortBursts shortBursts;
+    for (const auto& [model, volts] : {std::pair(tModel::kR773, 4.0), {tModel::kR784, 7.5}}) {
+        tCalibrationRig rig({model});
+        rig.restart();
+        for (const bool isReset : {true, false}) {
+            SCOPED_TRACE(testing::Message() << rig.productID << (isReset ? " reset" : " removed"));
+            ASSERT_EQ(rig.open(), 0);
+            ASSERT_EQ(rig.adjust(volts, volts), 0);
+            if (isReset)
+                rig.client->reset(rig.status);
+            else
+                ASSERT_EQ(rig.start(), 0);
+            nKvRt120::tDriverProxy somebodyElse(rig.kGUID, rig.status);
+            askDriver(somebodyElse, nSylR100::kDriverReserveRouting, rig.status);
+            EXPECT_EQ(rig.close(), kStatusCancelled);
+            ASSERT_EQ(rig.takeCode(), 0);
+            nKvRoute210::tPoolOfRoutingPools::reserveAll(rig.kGUID, rig.status);
+            EXPECT_EQ(rig.takeCode(), kStatusHeldByOther);
+            ASSERT_EQ(rig.start(), 0);
+        }
     }
 }
 

@@ -294,8 +294,10 @@ void tBoardCalibrationManager::suspendRouting(tStatus2& status) {
     routingSuspensions_ += status.code >= 0;
 }
 
+// A reset or a removal has resumed it already, and ended our hold on the EEPROM. By now it may be suspended
+// for the next holder.
 void tBoardCalibrationManager::resumeRouting(tStatus2& status) {
-    if (--routingSuspensions_ == 0)
+    if (--routingSuspensions_ == 0 && runtimes_->eeprom.holdsEEPROM())
         proxy_->control(kDriverReleaseRouting, &*routingCookie_, nullptr, status);
 }
 
