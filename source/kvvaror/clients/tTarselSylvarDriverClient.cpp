@@ -35,9 +35,8 @@ bool tTarselSylvarDriverClient::hasPowerupStates() const {
            descriptor_->dioRecord->powerUpMode != 0;
 }
 
-// Only a byte that is uncommitted is read from the chip again, hence the cached write. It waits until the
-// device is ours: to drop it unread would open the EEPROM beside the task that has refused us. The driver
-// does not know who has reserved what, so only what this call has got is given back.
+// Only a byte that is uncommitted is read from the chip again, hence the cached write. The driver does not
+// know who has reserved what, so only what this call has got is given back.
 bool tTarselSylvarDriverClient::isIdentified(tStatus2& status) {
     using tThis = tTarselSylvarDriverClient;
     static constexpr nKvDiag100::tStep<tThis> kTakeDevice[] = {
@@ -58,10 +57,6 @@ bool tTarselSylvarDriverClient::isIdentified(tStatus2& status) {
         eeprom.writeValue(tEEPROMPath::kCached, kProductIDAddress, bytesOf(stored), status);
         eeprom.openForRead(status);
         eeprom.readValue(tEEPROMPath::kDirect, kProductIDAddress, bytesOf(stored), status);
-        undoOnError(status, [&](tStatus2& own) {  // while the children still rest
-            eeprom.openForRead(own);
-            eeprom.invalidateCache(own);
-        });
         eeprom.close(status);
         nKvDiag100::undoSteps<tThis>(*this, kTakeDevice, status);
     });

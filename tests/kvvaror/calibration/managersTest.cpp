@@ -74,6 +74,21 @@ TEST(ExternalCalibration, WithoutAnAdjustmentStoresOnlyItsTime) {
     EXPECT_NEAR(rig.getTime(1), now, 1);
 }
 
+// The EEPROM's window would take the place of registers that the task uses.
+TEST(ExternalCalibration, OpensNoWindowBesideATaskThatRefusesIt) {
+    tDriftedBoard rig;
+    nSylR100::tAITask task(nSylR100::tAITask::kByDMA, 4, 0);
+    ASSERT_EQ(task.bringUp(), 0);
+    ASSERT_EQ(task.commit(), 0);
+    ASSERT_EQ(task.start(), 0);
+    ASSERT_EQ(rig.open(), 0);
+    rig.board->setLogging(true);
+    EXPECT_EQ(rig.close(), kStatusHeldByOther);
+    constexpr u32 kWindowMap = 0xC0;
+    for (const nKvHostSim::tRegisterAccess& access : rig.board->takeLog())
+        EXPECT_FALSE(access.space == nKvHostSim::busSpace(1, 2) && access.offset == kWindowMap);
+}
+
 TEST(ExternalCalibration, NeedsItsHandleAndItsContext) {
     tDriftedBoard rig;
     EXPECT_EQ(rig.adjust(), -200112);

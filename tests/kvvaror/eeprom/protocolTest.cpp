@@ -3,6 +3,7 @@
 #include "kvhostp/tWorker.h"
 #include "kvrtkit/reservers.h"
 #include "kvvaror/eeprom/eepromExports.h"
+#include "support/allocations.h"
 #include "support/loadedModule.h"
 #include "support/tEEPROMRig.h"
 
@@ -234,6 +235,20 @@ TEST_P(Protocol, ReservationsNestAndTheLastTakesTheUncommittedAlong) {
     EXPECT_EQ(send(267, {1000, 1, 2}, 2), 0);
     EXPECT_EQ(answer, (tBytes{7, 0}));
     EXPECT_EQ(rig.getChip(1000, 2), answer);
+}
+
+TEST_P(Protocol, AReleaseNeedsNoMemory) {
+    eeprom->writeByteCached(1000, 7, status);
+    {
+        const tRefusedAllocation refusal(0);
+        eeprom->release(status);
+    }
+    EXPECT_EQ(rig.takeCode(), 0);
+    eeprom->reserve(status);
+    eeprom->openForWrite(status);
+    eeprom->commit(status);
+    EXPECT_EQ(rig.takeCode(), 0);
+    EXPECT_EQ(rig.board->getEEPROM(1000), 0);
 }
 
 TEST_P(Protocol, AHolderOutlivesItsDevice) {

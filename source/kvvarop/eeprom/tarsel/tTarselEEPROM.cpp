@@ -41,7 +41,8 @@ tTarselEEPROM::tTarselEEPROM(nSylRLP100::nTarsel::tTarsel& map, bool isSimulated
     : map_(map),
       isSimulated_(isSimulated),
       registers_(mapSpace(*map.getBus(), kBusInterfaceSpace, status)),
-      window_(mapSpace(*map.getBus(), kWindowSpace, status)) {
+      window_(mapSpace(*map.getBus(), kWindowSpace, status)),
+      switch_(mapSpace(*map.getBus(), kSwitchSpace, status)) {
     if (isSimulated_)
         return;
     openForRead(status);
@@ -55,6 +56,7 @@ tTarselEEPROM::tTarselEEPROM(nSylRLP100::nTarsel::tTarsel& map, bool isSimulated
 
 tTarselEEPROM::~tTarselEEPROM() {
     nKvDiag100::runDropped([this](tStatus2& own) { close(own); });
+    switch_.unmap();
     window_.unmap();
     registers_.unmap();
 }
@@ -66,7 +68,7 @@ void tTarselEEPROM::openForRead(tStatus2& status) {
         return;
     mode_ = tMode::kRead;
     prepareAccess(status);
-    switchWindow(kWindowOpen, status);
+    switch_.write32(kWindowSwitch, kWindowOpen, &status);
     undoOnError(status, [this](tStatus2& own) { close(own); });
 }
 
@@ -78,7 +80,7 @@ void tTarselEEPROM::openForWrite(tStatus2& status) {
     mode_ = tMode::kWrite;
     window_.write16(kWriteKeyRegister, kWriteKey, &status);
     prepareAccess(status);
-    switchWindow(kWindowOpen, status);
+    switch_.write32(kWindowSwitch, kWindowOpen, &status);
     undoOnError(status, [this](tStatus2& own) { close(own); });
 }
 
@@ -90,19 +92,17 @@ void tTarselEEPROM::close(tStatus2& status) {
         restoreAccess(own);
         if (was == tMode::kWrite)
             window_.write16(kWriteKeyRegister, 0, &own);
-        switchWindow(kWindowClosed, own);
+        switch_.write32(kWindowSwitch, kWindowClosed, &own);
     });
 }
 
+// Without the chip: its window would take the place of registers that a running task uses.
 void tTarselEEPROM::abandon(tStatus2& status) {
     close(status);
-    if (pending_.none())
-        return;
-    runMerged(status, [this](tStatus2& own) {
-        openForRead(own);
-        invalidateCache(own);
-        close(own);
-    });
+    for (u32 address = 0; address < size_; ++address)
+        if (pending_[address])
+            image_[address] = stored_[address];
+    pending_.reset();
 }
 
 void tTarselEEPROM::prepareAccess(tStatus2& status) {
@@ -123,12 +123,6 @@ void tTarselEEPROM::restoreAccess(tStatus2& status) {
     registers_.write32(kWindowMap, savedWindowMap_, &status);
     registers_.write32(kWindowControl, savedWindowControl_, &status);
     map_.synchronize(&status);
-}
-
-void tTarselEEPROM::switchWindow(u32 value, tStatus2& status) {
-    tMemMappedAddressSpace space = mapSpace(*map_.getBus(), kSwitchSpace, status);
-    space.write32(kWindowSwitch, value, &status);
-    space.unmap();
 }
 
 // ---- Transfers
@@ -205,7 +199,7 @@ void tTarselEEPROM::refresh(u32 address, tStatus2& status) {
     const u8 byte = window_.read8(kFirstByte + address, &status);
     if (status.code < 0)
         return;
-    image_[address] = byte;
+    image_[address] = stored_[address] = byte;
     pending_.reset(address);
 }
 
@@ -213,10 +207,17 @@ void tTarselEEPROM::refresh(u32 address, tStatus2& status) {
 void tTarselEEPROM::program(u32 address, tStatus2& status) {
     if (mayBeBusy_)
         waitUntilReady(status);
+    if (status.code < 0)
+        return;
     window_.write8(kFirstByte + address, image_[address], &status);
     waitUntilReady(status);
-    if (status.code >= 0)
+    if (status.code >= 0) {
+        stored_[address] = image_[address];
         pending_.reset(address);
+    } else {  // the chip may have taken it, kept the old one, or neither
+        nKvDiag100::runDropped(
+            [&](tStatus2& own) { stored_[address] = window_.read8(kFirstByte + address, &own); });
+    }
 }
 
 // Meanwhile the other users of the bus interface find it as they know it.

@@ -42,18 +42,17 @@ class tTarselEEPROM final : public iBaseEEPROM {
     void waitUntilReady(tStatus2& status);
     void prepareAccess(tStatus2& status);
     void restoreAccess(tStatus2& status);
-    void switchWindow(u32 value, tStatus2& status);
 
     nSylRLP100::nTarsel::tTarsel& map_;
     const bool isSimulated_;
-    nKvChip100::tMemMappedAddressSpace registers_, window_;
+    nKvChip100::tMemMappedAddressSpace registers_, window_, switch_;
     tMode mode_ = tMode::kClosed;
     u32 savedWindowMap_ = 0, savedSecondWindowMap_ = 0, savedWindowControl_ = 0;
     bool mayBeBusy_ = false;  // the last wait ended without the chip
 
     u32 size_ = kWindowSize;
-    std::array<u8, kWindowSize> image_{};
-    std::bitset<kWindowSize> pending_;  // the chip may hold something else than the image
+    std::array<u8, kWindowSize> image_{}, stored_{};  // as clients see it, and as the chip has it
+    std::bitset<kWindowSize> pending_;                // uncommitted in the image
 };
 
 }  // namespace nSylP100
