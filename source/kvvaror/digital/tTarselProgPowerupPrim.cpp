@@ -32,16 +32,13 @@ tTarselProgPowerupPrim::tTarselProgPowerupPrim(tEEPROM& eeprom, const nSylRLP100
         eeprom_.readTableItemCached(mark.table, mark.index, bytesOf(stored), status);
         areRight &= stored == mark.value;
     }
-    const bool needsStates = !areRight && areStatesErased(status);
+    const bool needsStates = !areRight && !haveStatesBeenWritten(status);
     eeprom_.close(status);
     if (areRight)
         return;
     eeprom_.openForWrite(status);
-    if (needsStates) {  // before the marks, which say that the states count
-        for (u32 entry = 0; entry < kEntryCount; ++entry)
-            writeState(entry, {.inputMask = nKvDigP100::kAllLines}, status);
-        eeprom_.commit(status);
-    }
+    if (needsStates)
+        writeFirstStates(status);
     for (const tPowerupMark& mark : kPowerupMarks)
         eeprom_.writeTableItemCached(mark.table, mark.index, bytesOf(mark.value), status);
     eeprom_.commit(status);
@@ -86,15 +83,20 @@ void tTarselProgPowerupPrim::writeState(u32 entry, const tPowerupState& state, t
     writeWord(kSecondStateTable, entry, state.outputValues, status);
 }
 
-// No write leaves them so: it stores zeros for the lines that port 0 does not have.
-bool tTarselProgPowerupPrim::areStatesErased(tStatus2& status) {
-    for (u32 entry = 0; entry < kEntryCount; ++entry) {
-        for (const u32 table : {kFirstStateTable, kSecondStateTable}) {
-            if (readWord(table, entry, status) != (entry == 0 ? UINT32_MAX : UINT8_MAX))
-                return false;
-        }
-    }
-    return true;
+// The first word of port 0 has room for more lines than the port. An erased EEPROM has ones there, and
+// whoever writes states leaves zeros.
+bool tTarselProgPowerupPrim::haveStatesBeenWritten(tStatus2& status) {
+    return (readWord(kFirstStateTable, 0, status) & ~portLines_) == 0;
+}
+
+// The ones go last, so that a power cut on the way leaves states that the next start writes again.
+void tTarselProgPowerupPrim::writeFirstStates(tStatus2& status) {
+    for (u32 entry = 0; entry < kEntryCount; ++entry)
+        writeState(entry, {.inputMask = nKvDigP100::kAllLines}, status);
+    writeWord(kFirstStateTable, 0, ~portLines_, status);
+    eeprom_.commit(status);
+    writeWord(kFirstStateTable, 0, 0, status);
+    eeprom_.commit(status);
 }
 
 // The words of port 0 have four bytes, the others one.

@@ -24,7 +24,8 @@ class tTarselProgPowerupPrim final : public nKvPwrupR000::iProgPowerupPrim {
 
   private:
     void writeState(u32 entry, const nKvPwrupR000::tPowerupState& state, nKvDiag100::tStatus2& status);
-    bool areStatesErased(nKvDiag100::tStatus2& status);
+    bool haveStatesBeenWritten(nKvDiag100::tStatus2& status);
+    void writeFirstStates(nKvDiag100::tStatus2& status);
     u32 getLines(u32 entry) const;
     u32 readWord(u32 table, u32 entry, nKvDiag100::tStatus2& status);
     void writeWord(u32 table, u32 entry, u32 word, nKvDiag100::tStatus2& status);

@@ -95,12 +95,19 @@ TEST_F(Powerup, OnlyWrongMarksAreWritten) {
     EXPECT_EQ(takeChanges(), (tChanges{{929, 0xDE}, {915, 0x28}}));
 }
 
-// Read as states, erased bytes would make every line drive high.
+// Read as states, erased bytes would make every line drive high. The first write of states may be cut off at
+// any byte.
 TEST_F(Powerup, StatesThatWereNeverWrittenMakeNoLineDrive) {
-    for (const auto& [first, last] : {std::pair{907u, 919u}, {929, 931}, {957, 959}})
-        for (u32 address = first; address <= last; ++address)
-            board->setEEPROM(address, 0xFF);
-    for (u32 start = 0; start < 2; ++start) {
+    constexpr u32 kMostBytes = 24;
+    for (u32 bytes = 0; bytes <= kMostBytes; ++bytes) {
+        SCOPED_TRACE(bytes);
+        for (const auto& [first, last] : {std::pair{907u, 919u}, {929, 931}, {957, 959}})
+            for (u32 address = first; address <= last; ++address)
+                board->setEEPROM(address, 0xFF);
+        board->breakEEPROM(bytes);
+        ASSERT_EQ(driver.stop(), 0);
+        driver.start();  // fails unless that was enough
+        board->mendEEPROM();
         restart();
         EXPECT_EQ(getLevels(tLines::kPort) | getLevels(tLines::kPFI), 0u);
         EXPECT_EQ(takeFallingEdges(tLines::kPort) + takeFallingEdges(tLines::kPFI), 0u);
