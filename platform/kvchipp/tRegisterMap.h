@@ -182,6 +182,7 @@ class tRegisterMap<Chip>::tRegister {
     // Of every field in the table, also those that the operations refuse. A number without a field has mask
     // 0; beyond the last one kStatusRegisterIdOutOfRange and all ones.
     static u32 getFieldMask(tRegisterID id, u32 field, tStatus2* status);
+    static u32 getFieldShift(tRegisterID id, u32 field, tStatus2* status);
 
   private:
     const tRow& row() const { return rowOf(id_); }

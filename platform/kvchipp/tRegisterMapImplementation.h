@@ -332,6 +332,13 @@ u32 tRegisterMap<Chip>::tRegister::getFieldMask(tRegisterID id, u32 number, tSta
     return describe(id, number, field, isReachable, status) ? field.mask() : 0xFFFFFFFF;
 }
 
+template <class Chip>
+u32 tRegisterMap<Chip>::tRegister::getFieldShift(tRegisterID id, u32 number, tStatus2* status) {
+    tField field;
+    bool isReachable;
+    return describe(id, number, field, isReachable, status) ? field.low : 0xFFFFFFFF;
+}
+
 // False beyond the register's last field. A number without a field gives one of width 0.
 template <class Chip>
 bool tRegisterMap<Chip>::tRegister::describe(tRegisterID id, u32 number, tField& field, bool& isReachable,

@@ -1,7 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <bit>
-
 #include <vector>
 
 #include "kvhostp/simulatedBus/tRegisterFile.h"
@@ -93,7 +91,7 @@ TYPED_TEST(tRegisterMapsTest, NumberedFieldsTakeWhatFitsAndNothingElse) {
                          << "register " << static_cast<u32>(row.id) << " field " << number);
             auto found = this->map->findRegister(static_cast<u32>(row.id), &this->status);
             const u32 mask = decltype(found)::getFieldMask(row.id, number, &this->status);
-            const u32 shift = std::countr_zero(mask);
+            const u32 shift = decltype(found)::getFieldShift(row.id, number, &this->status);
             ASSERT_EQ(mask >> shift, widthMask(row.width));
             ASSERT_EQ(mask & ~widthMask(TypeParam::kRegisters[static_cast<u32>(row.id)].width), 0u);
             if (TypeParam::kRegisters[static_cast<u32>(row.id)].access == tAccess::kDirect)
