@@ -17,7 +17,7 @@ class iAO_DAC {
     virtual void commit(nKvDiag100::tStatus2& status) = 0;
     virtual void uncommit(nKvDiag100::tStatus2& status) = 0;  // the output keeps its voltage
     virtual u32 writeValue(const u16* code, nKvDiag100::tStatus2& status) = 0;  // values written
-    // True holds all outputs of the board at 0 V.
+    // True holds all outputs of the board at 0 V, until each DAC that has asked for it takes it back.
     virtual void setGlobalControl(bool on, nKvDiag100::tStatus2& status) = 0;
 };
 

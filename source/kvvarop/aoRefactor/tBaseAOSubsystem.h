@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "kvvarop/aoRefactor/tBaseAO_FIFO.h"
+#include "kvvarop/aoRefactor/tGroundRequests.h"
 
 namespace nSylP100 {
 
@@ -21,6 +22,7 @@ class tBaseAOSubsystem : public iAOSubsystem {
     }
 
   protected:
+    tGroundRequests groundRequests_;  // of the DACs
     std::vector<std::unique_ptr<iAO_DAC>> dacs_;
     std::unique_ptr<tBaseAO_FIFO> fifo_;
     std::unique_ptr<iAOTiming> timing_;

@@ -413,6 +413,31 @@ TEST(OutputGround, ItEndsWithItsTaskAndThatTasksOutputsStayAtZero) {
     }
 }
 
+// Whatever one task does, the outputs stay at 0 V while another's attribute says so.
+TEST(OutputGround, ItStaysWhileAnotherTaskAsksForIt) {
+    for (const char* model : {"R754", "R784"}) {
+        SCOPED_TRACE(model);
+        tOutputRig rig(model, {0});
+        const auto ground = [&] {
+            rig.set(kAOAllowGroundReference, 1);
+            rig.write({5});
+            rig.task->start(rig.status);
+            rig.set(kAOGroundReference, 1);
+        };
+        ground();
+        const auto first = std::move(rig.task);
+        rig.renewTask({1});
+        ground();
+        rig.set(kAOGroundReference, 0);
+        EXPECT_EQ(rig.getCode(0), 0);
+        rig.set(kAOGroundReference, 1);
+        rig.renewTask({1});
+        EXPECT_EQ(rig.getCode(0), 0);
+        first->setAttribute(kAOGroundReference, 0, rig.status);
+        EXPECT_EQ(rig.getCode(0), 16222);
+    }
+}
+
 // ---- A task among others
 
 TEST_P(Output, ATaskLedFromWayToWayFilesWhatANewOneDoesAndRuns) {

@@ -48,7 +48,7 @@ u32 tHSAO_DAC::writeValue(const u16* code, tStatus2& status) {
 void tHSAO_DAC::setGlobalControl(bool on, tStatus2& status) {
     tMemMappedHSAO& block = *maps_.highSpeedAO;
     const tGroupGuard setup(block, kHSAOSetupGroup, &status);
-    block.writeField(kHSAOAllZero, on, &status);
+    block.writeField(kHSAOAllZero, groundRequests_.set(channel_, on), &status);
     block.synchronize(&status);
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "kvvarop/aoRefactor/aoInterfaces.h"
+#include "kvvarop/aoRefactor/tGroundRequests.h"
 #include "kvvarop/calibration/qrt/tRefVoltageController.h"
 #include "kvvarop/qrt/tCTRDMATap.h"
 #include "kvvarop/qrt/tSylvarRegisterMaps.h"
@@ -11,8 +12,13 @@ namespace nSylP100 {
 class tHSAO_DAC final : public iAO_DAC {
   public:
     tHSAO_DAC(u32 channel, const nSylRLP100::tAOCapabilityRecord& outputs, const tSylvarRegisterMaps& maps,
-              tRefVoltageController& trims, const tCTRDMATap& counterDMA)
-        : channel_(channel), outputs_(outputs), maps_(maps), trims_(trims), counterDMA_(counterDMA) {}
+              tRefVoltageController& trims, const tCTRDMATap& counterDMA, tGroundRequests& groundRequests)
+        : channel_(channel),
+          outputs_(outputs),
+          maps_(maps),
+          trims_(trims),
+          counterDMA_(counterDMA),
+          groundRequests_(groundRequests) {}
 
     void setSettings(const tAODACChannelRecord& record, nKvDiag100::tStatus2& status) override;
     void commit(nKvDiag100::tStatus2& status) override;
@@ -30,6 +36,7 @@ class tHSAO_DAC final : public iAO_DAC {
     const tSylvarRegisterMaps& maps_;
     tRefVoltageController& trims_;
     const tCTRDMATap& counterDMA_;
+    tGroundRequests& groundRequests_;
     tAODACChannelRecord settings_;
 };
 

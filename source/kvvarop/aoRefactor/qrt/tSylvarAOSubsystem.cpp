@@ -15,7 +15,8 @@ tSylvarAOSubsystem::tSylvarAOSubsystem(const nSylRLP100::tAOCapabilityRecord& ou
     if (status.code < 0)
         return;
     for (u32 channel = 0; channel < outputs.channelCount; ++channel) {
-        dacs_.push_back(std::make_unique<tHSAO_DAC>(channel, outputs, maps, trims, counterDMA));
+        dacs_.push_back(
+            std::make_unique<tHSAO_DAC>(channel, outputs, maps, trims, counterDMA, groundRequests_));
         if (!skipInitialWrite)
             dacs_.back()->writeValue(&kZero, status);
     }

@@ -16,8 +16,11 @@ enum tDACSelection : u32 { kSelect10VOrGround, kSelect5V, kSelectAPFI0, kSelectA
 }  // namespace
 
 tTarselAORefactorDAC::tTarselAORefactorDAC(tTarsel& map, u32 channel, bool hasReferenceDivider,
-                                           tStatus2& status)
-    : map_(map), channel_(channel), hasReferenceDivider_(hasReferenceDivider) {
+                                           tGroundRequests& groundRequests, tStatus2& status)
+    : map_(map),
+      channel_(channel),
+      hasReferenceDivider_(hasReferenceDivider),
+      groundRequests_(groundRequests) {
     constexpr u16 kZero = 0;
     programChannel(status);
     writeValue(&kZero, status);
@@ -48,9 +51,10 @@ u32 tTarselAORefactorDAC::writeValue(const u16* code, tStatus2& status) {
     return status.code >= 0 ? 1 : 0;
 }
 
-// The tasks of all channels share the bit.
 void tTarselAORefactorDAC::setGlobalControl(bool on, tStatus2& status) {
-    nKvChip100::runAtomically(map_.getBus(), status, [&] { map_.writeField(kAOGlobalControl, on, &status); });
+    nKvChip100::runAtomically(map_.getBus(), status, [&] {
+        map_.writeField(kAOGlobalControl, groundRequests_.set(channel_, on), &status);
+    });
     map_.synchronize(&status);
 }
 

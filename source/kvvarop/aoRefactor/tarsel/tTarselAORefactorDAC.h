@@ -1,6 +1,7 @@
 #pragma once
 
 #include "kvvarop/aoRefactor/aoInterfaces.h"
+#include "kvvarop/aoRefactor/tGroundRequests.h"
 #include "kvvarorlp/registers/tTarsel.h"
 
 namespace nSylP100 {
@@ -9,7 +10,7 @@ namespace nSylP100 {
 class tTarselAORefactorDAC final : public iAO_DAC {
   public:
     tTarselAORefactorDAC(nSylRLP100::nTarsel::tTarsel& map, u32 channel, bool hasReferenceDivider,
-                         nKvDiag100::tStatus2& status);
+                         tGroundRequests& groundRequests, nKvDiag100::tStatus2& status);
 
     void setSettings(const tAODACChannelRecord& record, nKvDiag100::tStatus2& status) override;
     void commit(nKvDiag100::tStatus2& status) override;
@@ -26,6 +27,7 @@ class tTarselAORefactorDAC final : public iAO_DAC {
     nSylRLP100::nTarsel::tTarsel& map_;
     const u32 channel_;
     const bool hasReferenceDivider_;
+    tGroundRequests& groundRequests_;
     tAODACChannelRecord settings_;
 };
 
