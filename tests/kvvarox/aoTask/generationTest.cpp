@@ -306,6 +306,26 @@ TEST_P(Output, ASinglePointLoopPutsEachValueOutAtTheNextClock) {
     }
 }
 
+// The first clock shows what the DACs hold, which may be from an earlier task.
+TEST_P(Output, ASinglePointWrittenBeforeTheStartIsTheFirstToComeOut) {
+    setClock(1000, 6, 6);
+    startWith(6);
+    finish();
+    renewTask({1, 0});
+    set(kSampleTimingType, kSampleClock);
+    set(kSampleClockRate, 1000);
+    if (GetParam() != std::string("R754"))
+        set(kSampleMode, kHardwareTimedSinglePoint);
+    write(waveform.getVolts(10, 1));
+    const i32 before = getCode(0);
+    task->start(status);
+    EXPECT_EQ(getCode(0), before);
+    u32 late = 0;
+    task->waitForNextSampleClock(1, late, status);
+    EXPECT_EQ(getCode(0), tWaveform::getCode(10, 0));
+    EXPECT_EQ(getCode(1), tWaveform::getCode(10, 1));
+}
+
 // ---- Changes while it runs
 
 TEST_P(Output, TheRateChangesWithoutLosingAnUpdate) {
