@@ -24,10 +24,6 @@ void tCDIODeviceExpert::analyzeHardwareTimed(tStatus2& status) {
     constexpr u64 kFewestSamples = 1, kMostSamples = 0xFFFFFFFE;
     tDirection& direction = getDirection();
     checkTimedLines(status);
-    const tName clock = direction.row.sampleClock;
-    clockSource_->specifyRouteWithPolarity(clock, status);
-    clockExport_.compileExport(clock, kSignalUnchanged, nullptr, status);
-
     const u64 samples = samplesPerChannel_.getCoercedValue();
     tCDIOStream& stream = node_->stream;
     stream.acquisitionType = acquisitionType_.getCoercedValue();

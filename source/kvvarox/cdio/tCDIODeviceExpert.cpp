@@ -147,6 +147,15 @@ void tCDIODeviceExpert::compile(tStatus2& status) {
     isTimed ? analyzeHardwareTimed(status) : analyzeOnDemand(status);
     keepStreamBuilder(isTimed, status);
     finishCompile(status);
+    if (isTimed)
+        routeClock(status);
+}
+
+// Behind the lines, so that these are reserved first: a removal finds the task by their pool.
+void tCDIODeviceExpert::routeClock(tStatus2& status) {
+    const tName clock = getDirection().row.sampleClock;
+    clockSource_->specifyRouteWithPolarity(clock, status);
+    clockExport_.compileExport(clock, kSignalUnchanged, nullptr, status);
 }
 
 // The direction counts too: a task turns round when its channels are exchanged one by one.

@@ -71,6 +71,7 @@ class tCDIODeviceExpert : public tVaroDigDeviceExpert,
 
     void createRoutes(tStatus2& status);
     void keepStreamBuilder(bool isTimed, tStatus2& status);
+    void routeClock(tStatus2& status);
 
     // In cdioAnalysis.cpp. They leave their results in the device node.
     bool isOutput() const { return channelGroup->isOutput() != 0; }
