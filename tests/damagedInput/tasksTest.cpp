@@ -7,6 +7,7 @@
 #include "damagedInput/tDamagingWriter.h"
 #include "kvbufp/streamSettings.h"
 #include "kvdigrp/digitalStreams.h"
+#include "support/exportedAttributes.h"
 #include "support/tUseTest.h"
 
 namespace nTest {
@@ -74,12 +75,9 @@ class DamagedTask : public tUseTest {
     void import(const std::vector<u8>& bytes, tStatus2& own) {
         nKvBroker100::tBufferObjectReader reader(bytes);
         for (tName name; own.code >= 0; name = reader.readWideString(&own.code)) {
-            while (const i32 id = reader.readI32(&own.code)) {
-                nKvExpert200::iAttribute* const attribute = task->findAttribute(id, name, own);
-                if (attribute == nullptr)
+            while (const i32 id = reader.readI32(&own.code))
+                if (!importExported(task->findAttribute(id, name, own), id, reader, own))
                     return setCode(&own.code, kStatusUnknownAttribute);
-                attribute->importUserDesiredValue(reader, own);
-            }
             if (reader.getBytesLeft() == 0)
                 return;
         }

@@ -6,6 +6,7 @@
 #include "kvhostp/iSync.h"
 #include "kvhostp/tWorker.h"
 #include "kvtaskp_task/task.h"
+#include "support/exportedAttributes.h"
 #include "support/loadedModule.h"
 #include "support/tTaskRig.h"
 
@@ -325,7 +326,7 @@ TEST_P(TaskOnBoard, AnExportedConfigurationCanBeImported) {
     for (u32 group = 0; group < 3; ++group) {
         const tName channel = group == 0 ? tName() : tName(reader.readWideString(&status.code));
         while (const i32 id = reader.readI32(&status.code))
-            copy.findAttribute(id, channel, status)->importUserDesiredValue(reader, status);
+            ASSERT_TRUE(importExported(copy.findAttribute(id, channel, status), id, reader, status)) << id;
     }
     EXPECT_EQ(reader.getBytesLeft(), 0u);
     EXPECT_EQ(copy.getAttribute(kOverwriteMode, {}, status), kOverwrite);

@@ -1,4 +1,5 @@
 #include "kvvarox/aiChannel/tDigitizerRig.h"
+#include "support/exportedAttributes.h"
 #include "support/loadedModule.h"
 
 namespace {
@@ -163,15 +164,17 @@ TEST(AIChannel, AnswersOnlyWhatItsBoardHas) {
     EXPECT_EQ(rig.digitizer.queryChannelAttribute(kAIMinimum, u"A", rig.status),
               &rig.get(channel, kAIMinimum));
 
-    // Every attribute has a default, and they are exported in their order.
+    // All have a default, and all are exported in their order, also those that the board lacks.
     nKvBroker100::tBufferObjectWriter writer;
     channel->exportChannelAttributes(writer, rig.status);
     nKvBroker100::tBufferObjectReader reader(writer.getBytes());
-    EXPECT_EQ(reader.readI32(&rig.status.code), kChannelType);
-    for (const i32 id : getAIChannelExpertAttributeHash())
-        if (auto* attribute = castTo<tAttributeBase>(channel->queryChannelAttributePtr(id, rig.status))) {
-            EXPECT_TRUE(attribute->isDefault(rig.status)) << id;
-        }
+    for (const i32 id : getAIChannelExpertAttributeHash()) {
+        ASSERT_EQ(reader.readI32(&rig.status.code), id);
+        auto* attribute = castTo<tAttributeBase>(channel->queryChannelAttributePtr(id, rig.status));
+        EXPECT_TRUE(attribute == nullptr || attribute->isDefault(rig.status)) << id;
+        EXPECT_TRUE(nTest::importExported(attribute, id, reader, rig.status)) << id;
+    }
+    EXPECT_EQ(reader.getBytesLeft(), 0u);
 
     const auto unbound =
         nKvBroker100::createByName<tAIChannelExpert>("nSylX100::tAIChannelExpert", &rig.status.code);

@@ -115,13 +115,8 @@ tAIWiringSubExpert* tAIChannelExpert::ensureWiringSubExpert(tStatus2& status) {
     return status.code >= 0 ? wiring_.get() : nullptr;
 }
 
-// Whoever imports cannot get past the record of an attribute that the channel does not answer.
 void tAIChannelExpert::exportChannelAttributes(iObjectWriter& writer, tStatus2& status) {
-    for (const i32 id : getAIChannelExpertAttributeHash()) {
-        if (const iAttribute* attribute = attributes_.getAttributePtr(id, status);
-            attribute != nullptr && isAvailable(id))
-            attribute->exportUserDesiredValue(writer, status);
-    }
+    attributes_.exportAttributes(writer, status);
     tScalingChannelExpert::exportChannelAttributes(writer, status);
 }
 
