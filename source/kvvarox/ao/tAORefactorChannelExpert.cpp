@@ -8,18 +8,6 @@
 
 namespace nSylX100 {
 
-namespace {
-
-// What was set on the first channel holds for this one too, until the user sets or resets it here.
-template <class T>
-void inheritValue(tAttribute<T>& attribute, const tAttribute<T>& first, tStatus2& status) {
-    if (first.isUserSet(status))
-        attribute.setValue(kStateUserSet, first.getUserValue(), status);
-    attribute.setCoercedValue(first.getCoercedValue(), status);
-}
-
-}  // namespace
-
 tAORefactorChannelExpert::tAORefactorChannelExpert(const tAOBoard& device,
                                                    iAOCalibrationDataRetriever& retriever, const tName& name,
                                                    const tName& physicalName, u32 number,

@@ -25,13 +25,15 @@ struct tSharedValue {
         if (status.code >= 0 && !admit(attribute))
             raise(status, kStatusChannelsDisagree, tReport().attribute(attribute), origin);
     }
-
-    // The same, but a later channel that is left at its default goes along with the first.
-    void requireIfSet(const tAttribute<T>& attribute, tStatus2& status,
-                      const nKvDiag100::tOrigin& origin = std::source_location::current()) {
-        if (!isKnown || attribute.getState() != kStateDefault)
-            require(attribute, status, origin);
-    }
 };
+
+// What was set on the first channel when a later one is created holds for that one too, until the user sets
+// or resets it there.
+template <class T>
+void inheritValue(tAttribute<T>& attribute, const tAttribute<T>& first, tStatus2& status) {
+    if (first.isUserSet(status))
+        attribute.setValue(kStateUserSet, first.getUserValue(), status);
+    attribute.setCoercedValue(first.getCoercedValue(), status);
+}
 
 }  // namespace nSylX100

@@ -231,6 +231,30 @@ TEST(AIDigitizer, ChannelsMustAgreeOnTheirTransfer) {
     EXPECT_EQ(getItemValues<u32>(rig.last, 115), std::vector{16382u});
 }
 
+// A later channel takes the first one's values when it is created, and only then.
+TEST(AIDigitizer, ALaterChannelDoesNotFollowTheFirst) {
+    const auto expectTakenOnce = [](auto id, auto value) {
+        SCOPED_TRACE(i32{id});
+        tDigitizerRig rig("PXIe-R754");
+        tAIChannelExpert* first = rig.add(u"ai0");
+        rig.set(first, id, value);
+        tAIChannelExpert* second = rig.add(u"ai1");
+        for (u32 round = 0; round < 2; ++round) {
+            EXPECT_EQ(rig.compile(), 0);
+            EXPECT_EQ(rig.get(second, id).getCoercedValue(), value);
+        }
+        rig.get(first, id).revertToDefault(rig.status);
+        EXPECT_EQ(rig.compile(), -200106);
+        rig.get(second, id).revertToDefault(rig.status);
+        EXPECT_EQ(rig.compile(), 0);
+        rig.set(first, id, value);
+        EXPECT_EQ(rig.compile(), -200106);
+        EXPECT_EQ(getReportedAttribute(rig.last), id);
+    };
+    expectTakenOnce(kAITransferMechanism, i32{kInterrupts});
+    expectTakenOnce(kAITransferCondition, i32{kFIFOHalfFull});
+}
+
 TEST(AIDigitizer, WhatOneCompileChoseIsNotTheInputOfTheNext) {
     tDigitizerRig rig("PXIe-R754");
     tAIChannelExpert* channel = rig.add(u"ai0");

@@ -93,10 +93,10 @@ nSylP100::tAIChannelEntry tAIChannelExpert::compileChannel(tAISharedValues& shar
 void tAIChannelExpert::checkSharedSettings(tAISharedValues& shared, tStatus2& status) const {
     if (status.code < 0 || crossChannelCheck_.getCoercedValue() == 0 || isScanned())
         return;
-    shared.mechanism.requireIfSet(mechanism_, status, {"tAIChannelExpert", 683});
-    shared.memoryOnly.requireIfSet(memoryOnly_, status, {"tAIChannelExpert", 695});
+    shared.mechanism.require(mechanism_, status, {"tAIChannelExpert", 683});
+    shared.memoryOnly.require(memoryOnly_, status, {"tAIChannelExpert", 695});
     filter_.checkShared(shared.filterEnable, status);
-    shared.condition.requireIfSet(condition_, status, {"tAIChannelExpert", 711});
+    shared.condition.require(condition_, status, {"tAIChannelExpert", 711});
     excitation_.checkShared(shared.excitation, status);
     if (context_.board->aiRecord->hasProgrammableThreshold)
         checkThreshold(shared.threshold, status);

@@ -37,9 +37,9 @@ tAIChannelExpert::tAIChannelExpert(const tDevice& device, const tName& name,
         status);
     applyDefaults(status);
     if (firstChannel != nullptr) {
-        mechanism_.setCoercedValue(firstChannel->mechanism_.getCoercedValue(), status);
-        memoryOnly_.setCoercedValue(firstChannel->memoryOnly_.getCoercedValue(), status);
-        condition_.setCoercedValue(firstChannel->condition_.getCoercedValue(), status);
+        inheritValue<i32>(mechanism_, firstChannel->mechanism_, status);
+        inheritValue(memoryOnly_, firstChannel->memoryOnly_, status);
+        inheritValue<i32>(condition_, firstChannel->condition_, status);
     }
     addChannelToStatus(status);
 }

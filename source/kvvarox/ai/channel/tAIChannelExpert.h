@@ -48,7 +48,7 @@ class tAIChannelExpert final : public tScalingChannelExpert,
     };
 
     tAIChannelExpert() = default;  // on no board: it has no attributes and scales nothing
-    // A later channel shows the transfer values of the device's first one from the start.
+    // A later channel takes the transfer values that the device's first one has at this moment.
     tAIChannelExpert(const tDevice& device, const tName& name,
                      const tPhysicalChannelConfiguration& physicalChannel, iChannelExpert* parent,
                      const tAIChannelExpert* firstChannel, tStatus2& status);
