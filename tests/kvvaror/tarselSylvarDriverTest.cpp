@@ -218,12 +218,13 @@ class tWithoutWindow final : public nKvHostSim::tRegisterFile {
 TEST(tTarselSylvarDriverTest, ReportsABoardThatDoesNotComeUp) {
     tWithoutWindow withoutWindow;
     nKvHostSim::tDeviceRecord unknown = describe(nullptr, 0xFFFFFFFF);
+    nKvHostSim::tDeviceRecord older = describe(nullptr, nSylRLP100::nProductID::kPCI_R745);
     nKvHostSim::tDeviceRecord withoutBus = describe();
     withoutBus.hasBus = false;
     nKvHostSim::tDeviceRecord unmapped = describe();
     unmapped.board = &withoutWindow;
     const std::pair<nKvHostSim::tDeviceRecord, i32> cases[] = {
-        {unknown, -223747}, {withoutBus, -50002}, {unmapped, -50352}};
+        {unknown, -223747}, {older, -223747}, {withoutBus, -50002}, {unmapped, -50352}};
     for (const auto& [record, code] : cases) {
         SCOPED_TRACE(code);
         tDriverRig rig(record);

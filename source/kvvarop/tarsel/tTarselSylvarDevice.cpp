@@ -15,7 +15,9 @@ tTarselSylvarDevice::tTarselSylvarDevice(iDevice& node, const nKvBroker100::tGUI
                                          const tDeviceInfo& info, tStatus2& status)
     : descriptor(
           nSylRLP100::findBoardDescriptor(node.getAttribute(kProductIDAttribute, &status.code), status)) {
-    if (descriptor == nullptr)
+    if (descriptor != nullptr && descriptor->qrtRecord != nullptr)
+        raise(status, kStatusProductNotSupported);
+    if (status.code < 0)
         return;
     bus = tryMake<tTarselSylvarBus>(&status.code, node, *descriptor, deviceGUID, status);
     if (status.code < 0)
