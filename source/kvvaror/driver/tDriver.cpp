@@ -70,17 +70,15 @@ void tDriver::tearDownUnlessInUse(tStatus2& status) {
         tearDown();
 }
 
-// The board's routing is there as far as the board comes up, but the only pool is the one that refuses.
+// The board's terminals are there even if nothing else comes up: a task gets past them to the only pool,
+// which tells it why the start has failed.
 void tDriver::noteLoadFailure(const tCall& call, tStatus2& status) {
     const i32 code = call.in->readI32(&status.code);
     if (descriptor_ == nullptr)
         return raise(status, kStatusObjectMissing);
     tearDown();
-    runMerged(status, [&](tStatus2& own) {
-        createResources(own);
-        if (own.code >= 0)
-            registerRoutables(own);
-    });
+    runMerged(status, [&](tStatus2& own) { createResources(own); });
+    runMerged(status, [&](tStatus2& own) { registerRoutables(own); });
     runMerged(status, [&](tStatus2& own) {
         loadFailure_ = tryMake<tDriverLoadFailureResourcePool>(&own.code, code);
         poolRoot_->addResource(tVaro_GUIDIdentifier(deviceGUID_), loadFailure_.get(), own);

@@ -113,6 +113,12 @@ void tDriver::registerRoutables(tStatus2& status) {
     auto registrar = nKvBroker100::createByName<iRoutableRegistrar>(descriptor_->registrarName, &status.code);
     if (registrar == nullptr)
         return;
+    tQRTRoutables routables;
+    if (board_ != nullptr)  // not after each failed start
+        routables = {.cdio = board_->cdioRoutable.get(),
+                     .chip = board_->chipRoutable.get(),
+                     .ai = board_->aiRoutable.get(),
+                     .ao = board_->aoRoutable.get()};
     using namespace nTopographies;
     const std::string_view terminalSets[] = {kSetAI,
                                              descriptor_->aoRecord != nullptr ? kSetAO : "",
@@ -121,12 +127,7 @@ void tDriver::registerRoutables(tStatus2& status) {
                                              descriptor_->routingRecord->hasTriggerBus ? kSetTriggerBus : "",
                                              descriptor_->aiRecord->analogTrigger != nullptr ? kSetATC : "",
                                              descriptor_->cdioRecord != nullptr ? kSetCDIO : ""};
-    registrar->registerRoutables(deviceGUID_, *node_,
-                                 {.cdio = board_->cdioRoutable.get(),
-                                  .chip = board_->chipRoutable.get(),
-                                  .ai = board_->aiRoutable.get(),
-                                  .ao = board_->aoRoutable.get()},
-                                 terminalSets, status);
+    registrar->registerRoutables(deviceGUID_, *node_, routables, terminalSets, status);
     registrar_ = std::move(registrar);
 }
 

@@ -128,12 +128,12 @@ TEST(Start, SwitchesThePLLOnWhereThereIsOne) {
 TEST(FailedStart, IsToldToEverybodyUntilItsCauseIsGone) {
     for (const char* name : {"PCI-R753", "PCI-R745"}) {
         tOlderRig rig(name);
-        const auto expectRecovery = [&](i32 code, bool hasTerminals, const std::function<void()>& mend) {
+        const auto expectRecovery = [&](i32 code, const std::function<void()>& mend) {
             for (const char* pool : {"AIADC", "tEEPROM", "QRTCounter0"})
                 EXPECT_EQ(rig.tryToReserve(pool), code) << name;
             EXPECT_EQ(rig.control(1), code);
             EXPECT_EQ(rig.control(2), code);
-            EXPECT_EQ(rig.start(rig.makeRequest()), hasTerminals ? code : -88708);
+            EXPECT_EQ(rig.start(rig.makeRequest()), code);
             mend();
             EXPECT_EQ(rig.control(17), 0);
             EXPECT_EQ(rig.runInitializer(), 0);
@@ -141,13 +141,10 @@ TEST(FailedStart, IsToldToEverybodyUntilItsCauseIsGone) {
         };
         for (const std::string_view file : tImageFolder::listImages(rig.descriptor)) {
             rig.restart([&] { std::filesystem::remove(tImageFolder::getPath(file)); });
-            const nSylRLP100::tFPGAImage* const first =
-                rig.descriptor.fpgaRecord;  // no register answers without it
-            expectRecovery(-50204, first == nullptr || first->fileName != file,
-                           [&] { tImageFolder::provide(rig.descriptor); });
+            expectRecovery(-50204, [&] { tImageFolder::provide(rig.descriptor); });
         }
         rig.restart([&] { rig.board.hold(0x05, true); });
-        expectRecovery(-50152, true, [&] { rig.board.hold(0x05, false); });
+        expectRecovery(-50152, [&] { rig.board.hold(0x05, false); });
         rig.restart([&] { rig.board.hold(0x05, true); });  // and it goes as it is
     }
 }
