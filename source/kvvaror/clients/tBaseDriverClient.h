@@ -23,6 +23,7 @@ class tBaseDriverClient : public nKvRt120::iDriverClient,
     // Whether the board's EEPROM answers, and is that of this model: else kStatusWrongIdentification.
     void verifyDevice(tStatus2& status) final;
     // The way out of every state: a task that holds anything of the board is ended, with kStatusCancelled.
+    // Only a start that is loading an FPGA refuses it, with kStatusNotInThisMode.
     void reset(tStatus2& status) final;
     nKvBroker100::tObject* queryInterface(const nKvBroker100::tClass& interfaceClass,
                                           tStatus2& status) override;

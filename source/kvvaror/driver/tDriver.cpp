@@ -1,5 +1,7 @@
 #include "kvvaror/driver/tDriver.h"
 
+#include <algorithm>
+
 #include "kvvarop/qrt/tFPGADownloader.h"
 #include "kvvaror/driver/driverControls.h"
 #include "kvvaror/pools/tVaro_GUIDIdentifier.h"
@@ -53,13 +55,24 @@ void tDriver::rebuild(tStatus2& status) {
         loadFailure_->reserve(nullptr, status);
         return;
     }
+    checkImages(status);
+    if (status.code < 0)
+        return;
     tearDown();
     build(status);
 }
 
 void tDriver::buildUnlessInUse(tStatus2& status) {
+    checkImages(status);
     tearDownUnlessInUse(status);
     build(status);
+}
+
+// A reset or a second start may come between the images of a start. It gets no board whose FPGA only measures
+// its memory.
+void tDriver::checkImages(tStatus2& status) const {
+    if (board_ == nullptr && std::ranges::count(isMeasuring_, true) != 0)
+        raise(status, kStatusNotInThisMode);
 }
 
 // The reservation goes with the resources. Nobody holds those of a failed start.
@@ -143,10 +156,12 @@ void tDriver::download(const tCall& call, tStatus2& status) {
     downloadSecond(window, image, status);
     if (status.code < 0)
         return;
+    const bool isMeasuring = kind == kAIMemoryDetectImage || kind == kAOMemoryDetectImage;
+    isMeasuring_[isInput] = isMeasuring;
 
     u32& memorySize = isInput ? memory_.ai : memory_.ao;
     u32 found = memorySize;
-    if (kind == kAIMemoryDetectImage || kind == kAOMemoryDetectImage)
+    if (isMeasuring)
         found = nSylP100::detectFPGAMemory(deviceID_, *window, status);
     else if (kind == kAIMainImage && window->memoryDetectImageName.empty())
         found = nSylP100::awaitReportedMemory(deviceID_, status);

@@ -41,6 +41,7 @@ class tDriver final : public tBaseDriver {
     void noteLoadFailure(const tCall& call, nKvDiag100::tStatus2& status);
     void download(const tCall& call, nKvDiag100::tStatus2& status);
 
+    void checkImages(nKvDiag100::tStatus2& status) const;
     bool isRegistered() const { return board_ != nullptr && loadFailure_ == nullptr; }
     void downloadFirst(std::span<const u8> image, nKvDiag100::tStatus2& status);
     void downloadSecond(const nSylRLP100::tFPGAWindow* window, std::span<const u8> image,
@@ -48,6 +49,8 @@ class tDriver final : public tBaseDriver {
 
     const nSylRLP100::tBoardDescriptor* descriptor_ = nullptr;  // null until initialize has found it
     tMemorySizes memory_;
+    // Output, input: whether the last image for the FPGA is the one that only finds its memory.
+    std::array<bool, 2> isMeasuring_{};
     bool wasCreatedBefore_ = false;  // only the first start puts the outputs at 0 V
     std::unique_ptr<tBoard> board_;
     std::unique_ptr<tDriverLoadFailureResourcePool> loadFailure_;

@@ -1,5 +1,7 @@
 #include "kvvaror/driver/tDriverInitializer.h"
 
+#include <algorithm>
+
 #include "kvdiagp/statusHelpers.h"
 #include "kvvaror/driver/driverQueries.h"
 #include "kvvaror/driver/fpgaImages.h"
@@ -13,9 +15,18 @@ using nKvRt100::tDriverProxy;
 
 namespace {
 
+// A start that ends with one of these codes has met a user of the board, a reset or another start. Nothing is
+// wrong with the board, and the other keeps it.
+bool isFailedStart(const tStatus2& status) {
+    constexpr i32 kMeetings[] = {kStatusHeldByOther, kStatusResourceGone, kStatusCancelled,
+                                 kStatusNotInThisMode};
+    return status.code < 0 && std::ranges::find(kMeetings, status.code) == std::end(kMeetings);
+}
+
 void bringUpOlderBoard(tDriverProxy& proxy, const nSylRLP100::tBoardDescriptor& descriptor,
                        tStatus2& status) {
     const bool isSimulated = askDriver(proxy, kDriverIsSimulated, status) != 0;
+    proxy.control(kDriverTearDown, nullptr, nullptr, status);
     if (isSimulated) {
         const tMemorySizes usual = getUsualMemorySizes(descriptor);
         loadCalibrationConstants(proxy, descriptor, usual.ai, usual.ao, isSimulated, status);
@@ -42,7 +53,7 @@ void tDriverInitializer::initialize(tDriverProxy& proxy, tStatus2& status) {
     if (descriptor == nullptr)
         return;
     bringUp(proxy, *descriptor, status);
-    if (status.code < 0)
+    if (isFailedStart(status))
         status.clear();
 }
 
@@ -51,7 +62,7 @@ void tDriverInitializer::bringUp(tDriverProxy& proxy, const nSylRLP100::tBoardDe
     if (status.code < 0)
         return;
     bringUpOlderBoard(proxy, descriptor, status);
-    if (status.code < 0)
+    if (isFailedStart(status))
         reportLoadFailure(proxy, status.code);
 }
 

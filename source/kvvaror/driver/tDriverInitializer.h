@@ -5,8 +5,9 @@
 
 namespace nSylR100 {
 
-// Brings an older board up: FPGA images, resources, stored calibration. Once the model is known it does not
-// fail: the driver keeps what went wrong, and tells it to everybody who wants the board.
+// Brings an older board up, also one that is up and idle: FPGA images, resources, stored calibration. A start
+// that fails is no error here: the driver keeps what went wrong, and tells it to everybody who wants the
+// board. An error tells that somebody else has the board, or took it meanwhile.
 class tDriverInitializer final : public nKvRt100::iDriverInitializer {
   public:
     void initialize(nKvRt100::tDriverProxy& proxy, nKvDiag100::tStatus2& status) override;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "kvhostp/iThread.h"
 #include "kvvaror/driver/driverQueries.h"
 #include "kvvaror/settings/calibrationSettings.h"
 
@@ -66,8 +67,10 @@ void tManager::releaseRuntime(tStatus2& status) {
     outerAreas_.pop_back();
 }
 
-void withEEPROM(nKvRt120::tDriverProxy& proxy, const nSylRLP100::tBoardDescriptor& descriptor,
-                tStatus2& status, tJob<tManager&> job) {
+namespace {
+
+void holdEEPROM(nKvRt120::tDriverProxy& proxy, const nSylRLP100::tBoardDescriptor& descriptor,
+                u32 millisecondsToWait, tStatus2& status, tJob<tManager&> job) {
     if (descriptor.eepromRecord == nullptr)
         return raise(status, kStatusBoardMemoryFault);
     const auto manager =
@@ -76,9 +79,27 @@ void withEEPROM(nKvRt120::tDriverProxy& proxy, const nSylRLP100::tBoardDescripto
         return;
     manager->initialize(&proxy, status);
     manager->reserveRuntime(status);
+    while (status.code == kStatusHeldByOther && millisecondsToWait-- > 0) {
+        tThreadUtility::sleep(1);
+        status.clear();
+        manager->reserveRuntime(status);
+    }
     if (status.code >= 0)
         job(*manager);
     manager->releaseRuntime(status);
+}
+
+}  // namespace
+
+void withEEPROM(nKvRt120::tDriverProxy& proxy, const nSylRLP100::tBoardDescriptor& descriptor,
+                tStatus2& status, tJob<tManager&> job) {
+    holdEEPROM(proxy, descriptor, 0, status, job);
+}
+
+void withEEPROMForStart(nKvRt120::tDriverProxy& proxy, const nSylRLP100::tBoardDescriptor& descriptor,
+                        tStatus2& status, tJob<tManager&> job) {
+    constexpr u32 kPatience = 5000;
+    holdEEPROM(proxy, descriptor, kPatience, status, job);
 }
 
 // ---- Sending

@@ -4,6 +4,7 @@
 #include "acquisition/tImageFolder.h"
 #include "kvhostp/deviceRecord.h"
 #include "kvhostp/tTestDevice.h"
+#include "kvhostp/tWorker.h"
 #include "kvroute2p/routing.h"
 #include "kvvarop/ai/tBaseAIDeviceFIFO.h"
 #include "kvvarop/qrt/tFPGADownloader.h"
@@ -122,6 +123,87 @@ TEST(Start, SwitchesThePLLOnWhereThereIsOne) {
         EXPECT_EQ(stores[0].value, 1u);
         EXPECT_EQ(stores[1].value, 3u);
         EXPECT_NEAR(stores[1].time - stores[0].time, 101 * kMillisecond, kMillisecond);
+    }
+}
+
+// Lets somebody else do something behind one control of the start.
+class tCrowdedProxy final : public nKvRt120::tDriverProxy {
+  public:
+    struct tPlace {
+        u32 code, time;  // the first is 1
+    };
+    tCrowdedProxy(tOlderRig& rig, tPlace place, std::function<void()> turn)
+        : tDriverProxy(rig.device.getGUID(), rig.status), place_(place), turn_(std::move(turn)) {}
+    void control(u32 code, nKvRt100::iControlParameterBlock* in, nKvRt100::iControlParameterBlock* out,
+                 tStatus2& status) override {
+        tDriverProxy::control(code, in, out, status);
+        if (code == place_.code && --place_.time == 0)
+            turn_();
+    }
+
+  private:
+    tPlace place_;
+    const std::function<void()> turn_;
+};
+
+TEST(Start, OfABoardThatRunsStartsItAnewUnlessItIsInUse) {
+    for (const char* name : {"PCI-R741", "PCI-R745", "PXI-R753"}) {
+        tOlderRig rig(name);
+        EXPECT_EQ(rig.runInitializer(), 0);
+        ASSERT_EQ(rig.start(rig.makeRequest()), 0);
+        EXPECT_EQ(rig.runInitializer(), kStatusHeldByOther);
+        EXPECT_EQ(rig.readScans(1000), 1000u);
+        EXPECT_EQ(rig.stop(), 0);
+        rig.acquisition.reset();
+        EXPECT_EQ(rig.control(2), 0);
+        EXPECT_EQ(rig.runInitializer(), kStatusHeldByOther);
+        EXPECT_EQ(rig.control(3), 0);
+        expectItAcquires(rig);
+    }
+}
+
+TEST(Start, ThatMeetsSomebodyElseLeavesAWorkingBoard) {
+    constexpr u32 kReset = 1, kDisable = 2, kEnable = 3, kBuild = 8, kDownload = 10, kGetProductID = 11;
+    const struct {
+        const char* name;
+        tCrowdedProxy::tPlace place;
+        u32 control;
+        i32 answer, code;
+    } cases[] = {
+        {"PCI-R741", {kGetProductID, 2}, kDisable, 0, kStatusResourceGone},  // about to take the EEPROM
+        {"PCI-R741", {kGetProductID, 1}, kDisable, 0, kStatusHeldByOther},   // about to take the board
+        {"PCI-R745", {kDownload, 1}, kReset, kStatusNotInThisMode, 0},  // the FPGA only measures its memory
+        {"PCI-R745", {kDownload, 2}, kReset, 0, kStatusNotInThisMode},
+        {"PCI-R745", {kDownload, 3}, kBuild, kStatusNotInThisMode, 0},
+    };
+    for (const auto& [name, place, control, answer, code] : cases) {
+        SCOPED_TRACE(testing::Message() << place.code << ' ' << place.time);
+        tOlderRig rig(name);
+        tCrowdedProxy proxy(rig, place, [&] { EXPECT_EQ(rig.control(control), answer); });
+        EXPECT_EQ(rig.runInitializer(proxy), code);
+        EXPECT_EQ(rig.control(kEnable), 0);
+        expectItAcquires(rig);
+    }
+}
+
+TEST(Start, WaitsForTheEEPROMAndNotForEver) {
+    for (const u32 milliseconds : {100, 60'000}) {
+        tOlderRig rig("PXI-R753");
+        const nKvRt100::tGeneralIdentifier eeprom(rig.device.getGUID(), "tEEPROM", 0);
+        nKvRt100::tResourcePool* const root = nKvRt100::tResourcePool::instance(rig.status);
+        tStatus2 own;
+        std::optional<tWorker> reader;
+        tCrowdedProxy proxy(rig, {8, 1}, [&] {
+            root->reserveResource(eeprom, nullptr, own);
+            reader.emplace([&] {
+                tThreadUtility::sleep(milliseconds);
+                root->releaseResource(eeprom, nullptr, own);
+            });
+        });
+        EXPECT_EQ(rig.runInitializer(proxy), milliseconds == 100 ? 0 : kStatusHeldByOther);
+        reader.reset();
+        EXPECT_EQ(own.code, 0);
+        expectItAcquires(rig);
     }
 }
 

@@ -112,6 +112,10 @@ i32 tOlderRig::tell(u32 code, i32 word) {
 
 i32 tOlderRig::runInitializer() {
     nKvRt120::tDriverProxy proxy(device.getGUID(), status);
+    return runInitializer(proxy);
+}
+
+i32 tOlderRig::runInitializer(nKvRt120::tDriverProxy& proxy) {
     nKvBroker100::createByName<nKvRt100::iDriverInitializer>("nSylR100::tDriverInitializer", &status.code)
         ->initialize(proxy, status);
     return takeCode();

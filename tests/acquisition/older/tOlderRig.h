@@ -52,6 +52,7 @@ class tOlderRig {
     i64 ask(u32 code);  // the word that it answers, or the error
     i32 tell(u32 code, i32 word);
     i32 runInitializer();
+    i32 runInitializer(nKvRt120::tDriverProxy& proxy);
     i32 tryToReserve(std::string_view name);
 
     // The primitive of a pool, for as long as the driver keeps it.

@@ -1,5 +1,6 @@
 #include <cstring>
 
+#include "kvhostp/tWorker.h"
 #include "kvrtkit/reservers.h"
 #include "kvvarop/calibration/iReferenceVoltage.h"
 #include "kvvarop/calibration/iTemperatureSensor.h"
@@ -61,6 +62,27 @@ TEST(Start, LoadsRegistersAndStore) {
         EXPECT_EQ(rig.getStoredCalibration(), expected);
         EXPECT_EQ(expected.size(), 260u);
         EXPECT_NEAR(findGain(expected, 2, nSylRLP100::k5V), 0.000154495, 1e-9);
+    }
+}
+
+TEST(Start, WaitsForWhoeverHasTheEEPROMAndNotForEver) {
+    for (const u32 milliseconds : {100, 60'000}) {
+        tEEPROMRig rig;
+        ASSERT_EQ(rig.start(), 0);
+        const f32 before = findGain(rig.getStoredCalibration(), 2, nSylRLP100::k5V);
+        const u8 gain[] = {0x39, 0x22, 0, 0};
+        EXPECT_EQ(writeEEPROM_MultiByte("Dev1", 268, gain, sizeof gain), 0);
+        auto holder = rig.hold();
+        const tWorker reader([&] {
+            tThreadUtility::sleep(milliseconds);
+            holder.reset();
+        });
+        nKvRt120::tDriverProxy proxy(rig.kGUID, rig.status);
+        nKvBroker100::createByName<nKvRt100::iDriverInitializer>("nSylR100::tTarselSylvarDriverInitializer",
+                                                                 &rig.status.code)
+            ->initialize(proxy, rig.status);
+        EXPECT_EQ(rig.takeCode(), milliseconds == 100 ? 0 : kStatusHeldByOther);
+        EXPECT_EQ(findGain(rig.getStoredCalibration(), 2, nSylRLP100::k5V) == before, milliseconds != 100);
     }
 }
 

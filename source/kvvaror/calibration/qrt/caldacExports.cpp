@@ -2,7 +2,6 @@
 
 #include "kvvaror/calibration/exportFrame.h"
 #include "kvvaror/calibration/qrt/tRefVoltageManager.h"
-#include "kvvaror/driver/driverControls.h"
 #include "kvvaror/driver/tDriverInitializer.h"
 #include "kvvaror/tJob.h"
 
@@ -47,7 +46,6 @@ i32 refreshDevice(const char* deviceName) {
     return nSylR100::runExport(deviceName, [](auto& proxy, const auto& descriptor, tStatus2& status) {
         if (descriptor.generationTag != nSylRLP100::tGenerationTag::kQRT)
             return raise(status, kStatusNotSupported);
-        proxy.control(nSylR100::kDriverTearDown, nullptr, nullptr, status);
         nSylR100::tDriverInitializer::bringUp(proxy, descriptor, status);
     });
 }
