@@ -55,6 +55,7 @@ void tDriver::rebuild(tStatus2& status) {
         loadFailure_->reserve(nullptr, status);
         return;
     }
+    checkDevice(status);
     checkImages(status);
     if (status.code < 0)
         return;
@@ -68,6 +69,12 @@ void tDriver::buildUnlessInUse(tStatus2& status) {
     build(status);
 }
 
+// A driver that was given no device has nothing to tear down.
+void tDriver::checkDevice(tStatus2& status) const {
+    if (!deviceGUID_.isValid())
+        raise(status, kStatusUnavailable);
+}
+
 // A reset or a second start may come between the images of a start. It gets no board whose FPGA only measures
 // its memory.
 void tDriver::checkImages(tStatus2& status) const {
@@ -77,6 +84,7 @@ void tDriver::checkImages(tStatus2& status) const {
 
 // The reservation goes with the resources. Nobody holds those of a failed start.
 void tDriver::tearDownUnlessInUse(tStatus2& status) {
+    checkDevice(status);
     if (poolRoot_ != nullptr && loadFailure_ == nullptr)
         poolRoot_->reserveResource(nKvRt100::tGUIDIdentifier(deviceGUID_), nullptr, status);
     if (status.code >= 0)

@@ -41,6 +41,7 @@ class tDriver final : public tBaseDriver {
     void noteLoadFailure(const tCall& call, nKvDiag100::tStatus2& status);
     void download(const tCall& call, nKvDiag100::tStatus2& status);
 
+    void checkDevice(nKvDiag100::tStatus2& status) const;
     void checkImages(nKvDiag100::tStatus2& status) const;
     bool isRegistered() const { return board_ != nullptr && loadFailure_ == nullptr; }
     void downloadFirst(std::span<const u8> image, nKvDiag100::tStatus2& status);

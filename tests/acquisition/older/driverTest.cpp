@@ -335,6 +335,16 @@ TEST(Control, LoadsNoImageUnderThePrimitives) {
     expectItAcquires(rig);
 }
 
+TEST(Control, OfADriverWithoutADeviceHasNothingToTearDown) {
+    tStatus2 status;
+    const auto driver = nKvBroker100::createByName<nKvRt100::iDriver>("nSylR100::tDriver", &status.code);
+    for (const u32 code : {1, 17}) {
+        tStatus2 own;
+        driver->control(code, nullptr, nullptr, own);
+        EXPECT_EQ(own.code, kStatusUnavailable) << code;
+    }
+}
+
 TEST(Control, TakesNothingAwayFromATaskButByARebuild) {
     tOlderRig rig("PCI-R773");
     ASSERT_EQ(rig.start(rig.makeRequest()), 0);
