@@ -102,7 +102,7 @@ KV_STATUS(kStatusCommitRefused,                      -201025, "The settings of t
 KV_STATUS(kStatusRateChangePending,                  -201261, "The last change of the rate has not taken effect yet.")
 KV_STATUS(kStatusLate,                               -209800, "The reader has missed a scan.")
 KV_STATUS(kWarningLate,                               209800, "The reader has missed a scan.")
-KV_STATUS(kWarningWriteLate,                          209801, "The FIFO ran empty during the write.")
+KV_STATUS(kWarningWriteLate,                          209801, "The FIFO ran empty: samples may have come late.")
 KV_STATUS(kStatusClockMissed,                        -209802, "A sample clock came before anybody waited for it.")
 KV_STATUS(kWarningClockMissed,                        209802, "A sample clock came before anybody waited for it.")
 

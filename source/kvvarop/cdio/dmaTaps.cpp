@@ -152,35 +152,14 @@ void tBaseCDODMATap::arm(tStatus2&) {
     fifo_.isResident = words_.sampleMode == tCDIOSampleMode::kResident;
 }
 
-void tBaseCDODMATap::start(tStatus2& status) {
-    hasAllMovedInTime_ = false;
-    tCDIODMATap::start(status);
-}
-
 void tBaseCDODMATap::finishFiniteTransfer(tStatus2& status) {
-    nKvChip100::runAtomically(fifo_.getBus(), status, [&] {
-        if (isHalted())
-            return;
-        if (fifo_.readFlags(status).hasBufferError)
-            onBufferError();
-        else
-            hasAllMovedInTime_ = true;
-    });
+    lookAtSupply();
     pollForEmpty(status);
 }
 
-// Before the start the channel's count may be that of the last run.
+// The DMA layer may not have told yet.
 bool tBaseCDODMATap::areAllSamplesIn() {
-    if (hasStarted())
-        lookAtSupply();
-    return hasAllMovedInTime_;
-}
-
-// The start or a stop may come before the DMA layer has told of the last sample.
-void tBaseCDODMATap::lookAtSupply() {
-    tStatus2 own;
-    if (isFinite() && !hasAllMovedInTime_ && channel_->getTransferCount(nullptr) == words_.totalSamples)
-        hasAllMovedInTime_ = !fifo_.readFlags(own).hasBufferError;
+    return channel_->getTransferCount(nullptr) == words_.totalSamples;
 }
 
 }  // namespace nSylP100

@@ -76,8 +76,6 @@ class tBaseCDIDMATap final : public tCDIODMATap<tCDIOTap>, private nKvBufR100::i
     nKvDiag100::tStatus2 loss_;  // that the halt has found. Changes in atomic sequences
 };
 
-// One latch stands for a gap and for the clock behind the last sample, and nothing counts the clocks. So an
-// underflow is the regular end only after a look that has found all samples moved and the latch clear.
 class tBaseCDODMATap final : public tCDIODMATap<tCDOTap> {
   public:
     using iSource = iCDIODMAEndpoint;
@@ -87,15 +85,10 @@ class tBaseCDODMATap final : public tCDIODMATap<tCDOTap> {
     void link(iDMAChannel* channel, iSource& source, nKvDiag100::tStatus2& status) override;
     void unlink(nKvDiag100::tStatus2& status) override;
     void arm(nKvDiag100::tStatus2& status);  // before the FIFO's commit
-    void start(nKvDiag100::tStatus2& status) override;
 
   private:
     void finishFiniteTransfer(nKvDiag100::tStatus2& status) override;
-    void onStart() override { lookAtSupply(); }
     bool areAllSamplesIn() override;
-    void lookAtSupply();
-
-    std::atomic<bool> hasAllMovedInTime_ = false;
 };
 
 }  // namespace nSylP100

@@ -180,13 +180,14 @@ bool tBaseCDOInterruptTap::onRequest() {
         if (!refill(getNextTransferSize()))
             return true;
         flags = fifo_.readFlags(own);
-        if (flags.hasBufferError)
+        if (flags.hasBufferError && !isComplete())
             haltWith(reports_.bufferErrorCode, areAllSamplesIn() ? 507 : reports_.bufferErrorLine);
         else if (moved_ - before >= run_.samplesPerInterrupt && !areAllSamplesIn())
             haltWith(kStatusTooMuchAtOnce, 530);
         if (isHalted())
             return true;
     }
+    lookAtSupply();
     isPollDue_ = true;
     return true;
 }

@@ -24,7 +24,7 @@ void tCDIOTap::beginRun(tCDIOSampleMode mode, tStatus2& status) {
     runAtomically(fifo_.getBus(), status, [&] {
         result_.clear();
         isFinite_ = mode == tCDIOSampleMode::kFinite;
-        isHalted_ = hasStarted_ = false;
+        isHalted_ = hasStarted_ = isInDoubt_ = false;
         phase_ = tPhase::kPrepared;
     });
 }
@@ -50,20 +50,18 @@ void tCDIOTap::startFIFO(tStatus2& status) {
 }
 
 void tCDIOTap::finish(tStatus2& status) {
+    const nKvDiag100::tOrigin origin{reports_.unit, reports_.stoppedEarlyLine};
     tStatus2 warning;
-    raise(warning, kWarningStoppedEarly, {reports_.unit, reports_.stoppedEarlyLine});
-    runAtomically(fifo_.getBus(), nullptr, [&] {
-        if (isHalted_)
-            return;
-        halt(isFinite_ ? warning : tStatus2());
-        if (result_.code == kWarningStoppedEarly &&
-            isComplete())  // until the FIFO stands, a clock may complete it
-            result_.clear();
-    });
+    raise(warning, kWarningStoppedEarly, origin);
+    halt(isFinite_ ? warning : tStatus2());
     const tSyncGuard guard(lock_.get(), kWaitForever, nullptr);
     report(status);
-    if (std::exchange(phase_, tPhase::kIdle) == tPhase::kReported && isFinite_ && result_.code != 0)
+    if (std::exchange(phase_, tPhase::kIdle) != tPhase::kReported || !isFinite_)
+        return;
+    if (result_.code != 0)
         status.mergeStatus(warning);
+    else if (isInDoubt_)
+        raise(status, kWarningWriteLate, origin);
 }
 
 void tCDIOTap::stopTransfer(const tStatus2& reason, tStatus2& status) {
@@ -165,7 +163,7 @@ bool tCDOTap::isComplete() {
     return isFinite() && areAllSamplesIn() && fifo_.readFlags(own).isEmpty;
 }
 
-// The clock after the last sample finds the FIFO empty too. After any other underflow samples are left.
+// The clock behind the last sample finds the FIFO empty too.
 void tCDOTap::onBufferError() {
     if (isComplete())
         halt({});
@@ -173,13 +171,37 @@ void tCDOTap::onBufferError() {
         tCDIOTap::onBufferError();
 }
 
-// The interrupt of an error may be still on its way, and would find the run ended.
+// Before the start no clock can have found the FIFO empty, and the latch means nothing yet.
+void tCDOTap::onStart() {
+    isSuppliedInTime_ = areAllSamplesIn();
+}
+
+void tCDOTap::lookAtSupply() {
+    runAtomically(fifo_.getBus(), nullptr, [&] {
+        if (isHalted() || !hasStarted() || !isFinite())
+            return;
+        tStatus2 own;
+        if (fifo_.readFlags(own).hasBufferError)
+            onBufferError();
+        else
+            isSuppliedInTime_ = true;
+    });
+}
+
+// Until the FIFO stands, a clock may complete the run. The interrupt of an error may be still on its way, and
+// would find the run ended.
 void tCDOTap::onHalt(tStatus2& result) {
-    if (!observesErrors() || !hasStarted())
+    if (!hasStarted())
         return;
     tStatus2 own;
     auto flags = fifo_.readFlags(own);
-    flags.hasBufferError = flags.hasBufferError && !isComplete();
+    const bool isWhole = isComplete();
+    if (isWhole && result.code == kWarningStoppedEarly)
+        result.clear();
+    if (!observesErrors())
+        return;
+    isInDoubt_ = isWhole && flags.hasBufferError && !isSuppliedInTime_;
+    flags.hasBufferError = flags.hasBufferError && !isWhole;
     raiseLatched(flags, result);
 }
 

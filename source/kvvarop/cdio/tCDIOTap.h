@@ -60,16 +60,15 @@ class tCDIOTap : protected tCDIOInterrupt::iObserver {
     // stage.
     virtual bool onRequest() { return false; }
     virtual void onBufferError() { haltWith(reports_.bufferErrorCode, reports_.bufferErrorLine); }
-    // A finite run whose end nobody has noticed yet.
-    virtual bool isComplete() { return false; }
     // In the atomic sequence that starts, while the FIFO still stands.
     virtual void onStart() {}
-    // In the atomic sequence that halts, when the FIFO stands. It may find that the result is worse.
+    // In the atomic sequence that halts, when the FIFO stands. It may find that the result is another.
     virtual void onHalt(nKvDiag100::tStatus2&) {}
     virtual void reportEnd(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status) = 0;
 
     const tReports& reports_;
-    tSyncPointer lock_;  // of the phase. Never taken at interrupt level
+    tSyncPointer lock_;       // of the phase. Never taken at interrupt level
+    bool isInDoubt_ = false;  // the stop is to warn of a clean result. Changes in atomic sequences
 
   private:
     enum class tPhase { kIdle, kPrepared, kRunning, kReported };
@@ -85,6 +84,11 @@ class tCDIOTap : protected tCDIOInterrupt::iObserver {
 };
 
 // A finite output has ended when all of its samples have been put into the FIFO and that is empty.
+//
+// One latch stands for a gap and for the clock behind the last sample, and nothing counts the clocks. A look
+// that finds it set while samples are left has found a gap. Once a look has found all samples in and the
+// latch clear, no gap can come. Where the first look finds the latch set and no sample left, nobody can tell:
+// the run ends without an error, and its stop warns.
 class tCDOTap : public tCDIOTap, private tBaseCDOFIFO::iCDOFIFOEmptyPolledObserver {
   protected:
     tCDOTap(tBaseCDOFIFO& fifo, const tReports& reports, tSyncPointer lock)
@@ -95,15 +99,21 @@ class tCDOTap : public tCDIOTap, private tBaseCDOFIFO::iCDOFIFOEmptyPolledObserv
     // All samples are in. Not at interrupt level.
     void pollForEmpty(nKvDiag100::tStatus2& status);
 
-    virtual bool areAllSamplesIn() = 0;  // at every level
-    bool isComplete() final;
+    // At every level.
+    virtual bool areAllSamplesIn() = 0;
+    bool isComplete();
+    void lookAtSupply();  // all samples are in, as far as the caller knows
+
     void onBufferError() final;
 
     tBaseCDOFIFO& fifo_;
 
   private:
     void onEmpty(nKvDiag100::tStatus2& status) final;
+    void onStart() final;
     void onHalt(nKvDiag100::tStatus2& result) final;
+
+    bool isSuppliedInTime_ = false;  // changes in atomic sequences
 };
 
 }  // namespace nSylP100

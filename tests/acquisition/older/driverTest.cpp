@@ -10,6 +10,7 @@
 #include "kvvarop/qrt/tFPGADownloader.h"
 #include "kvvaror/configurationStore.h"
 #include "kvvaror/routables/qrtRoutables.h"
+#include "support/handMade/digitalTasks.h"
 #include "support/refusals.h"
 #include "tOlderRig.h"
 
@@ -231,6 +232,18 @@ TEST(FailedStart, IsToldToEverybodyUntilItsCauseIsGone) {
     }
 }
 
+// DMA has told of the last sample before the FIFO runs.
+void startWhenAllHasMoved(nTest::tCorrelatedTask output) {
+    using enum nTest::tDigitalTask::tID;
+    ASSERT_EQ(output.commit() | output.write(nTest::makePattern(output.plan.total)).code, 0);
+    ASSERT_EQ(output.control(kTap, nKvRt100::kControlArm) | output.control(kFIFO, nKvRt100::kControlArm), 0);
+    for (const auto id : {kStream, kCoordinator, kChannel})
+        ASSERT_EQ(output.control(id, nKvRt100::kControlStart), 0);
+    tThreadUtility::sleep(1);
+    EXPECT_EQ(output.control(kTap, nKvRt100::kControlStart), 0);
+    EXPECT_EQ(output.stop(), kWarningStoppedEarly);
+}
+
 TEST(Start, ASimulatedDeviceNeedsNoFileAndRunsATaskWithoutSamples) {
     const nKvHostSim::tVirtualTime time;
     constexpr u32 kID = 0x5100;
@@ -274,6 +287,8 @@ TEST(Start, ASimulatedDeviceNeedsNoFileAndRunsATaskWithoutSamples) {
             EXPECT_EQ(output.start(), 0);
             EXPECT_EQ(output.stop(), 0);
         }
+        if (descriptor.cdioRecord != nullptr)
+            startWhenAllHasMoved({guid, {.isOutput = true, .total = 100}});
         nKvRt120::tDriverBroker::stopDevice(guid, status);
         nKelm100::removeDevice(guid, status);
         EXPECT_EQ(status.code, 0) << status.getFile() << ':' << status.getLine();

@@ -417,25 +417,14 @@ TEST_P(tFourTasks, NoneDisturbsAnother) {
     isOver = true;
 }
 
-TEST(OlderLines, AGapInAClockedOutputIsTold) {
+TEST(OlderLines, AGapInAnOutputOnDemandIsTold) {
     tLinesRig rig("PCI-R750");
-    {
-        tCorrelatedTask output = rig.makeCorrelated({.isOutput = true, .way = kOnDemand});
-        ASSERT_EQ(output.commit() | output.start(), 0);
-        for (const auto& [edges, code] : {std::pair{3u, 0}, {2u, 0}, {3u, 209801}}) {
-            tickByHand(rig.board, edges);
-            EXPECT_EQ(output.write(tBytes{1, 2}).code, code) << edges;
-        }
+    tCorrelatedTask output = rig.makeCorrelated({.isOutput = true, .way = kOnDemand});
+    ASSERT_EQ(output.commit() | output.start(), 0);
+    for (const auto& [edges, code] : {std::pair{3u, 0}, {2u, 0}, {3u, 209801}}) {
+        tickByHand(rig.board, edges);
+        EXPECT_EQ(output.write(tBytes{1, 2}).code, code) << edges;
     }
-    tCorrelatedTask output = rig.makeCorrelated({.isOutput = true, .total = 5000});
-    ASSERT_EQ(output.commit() | output.write(makePattern(5000)).code, 0);
-    ASSERT_EQ(output.start(), 0);
-    rig.board.setInterruptLatency(100 * kMillisecond);
-    rig.board.stallDMA(kMillisecond);
-    rig.board.clock(nSimulation::tClock::kDO, 2044 + 1);
-    tThreadUtility::sleep(2);
-    rig.board.clock(nSimulation::tClock::kDO, 5000 - 2044);
-    EXPECT_EQ(output.takeEvents().front(), tEvents::value_type(nKvRt110::kActionStatus, -200016));
 }
 
 }  // namespace nLinesTest

@@ -1,5 +1,6 @@
 #include "correlatedFixture.h"
 #include "kvbufp/tNotice.h"
+#include "kvvarop/cdio/interruptTaps.h"
 
 namespace nSylR100 {
 namespace {
@@ -217,19 +218,46 @@ TEST_F(Correlated, ALateBusLosesNoInputThatTheFIFOHoldsAndTellsOfAllElse) {
     }
 }
 
-// Behind the stall the rest goes in and out before anybody hears of it.
-TEST_F(Correlated, AnUnderflowIsNoCleanEndHoweverLateTheInterruptAndTheEndOfDMA) {
-    board->setInterruptLatency(100'000'000);
-    for (const u32 missed : {0, 1}) {
-        tCorrelatedTask output(kDevice, {.isOutput = true, .total = 5000});
-        ASSERT_EQ(output.commit() | output.write(makePattern(5000)).code, 0);
-        ASSERT_EQ(output.start(), 0);
-        board->stallDMA(1'000'000);
-        board->clock(nSimulation::tClock::kDO, 2047 + missed);
-        tThreadUtility::sleep(2);
-        board->clock(nSimulation::tClock::kDO, 5000 - 2047);
-        EXPECT_EQ(output.takeEvents(), missed != 0 ? failedWith(-200016) : kDone);
-    }
+// The clock is faster than the interrupt: the last sample is out, and one more edge has come, before the
+// handler looks at what its refill has done.
+TEST_F(Correlated, AnInterruptThatFindsTheClockBehindTheLastSampleEndsTheRunInDoubt) {
+    struct tSource final : nSylP100::tBaseCDOInterruptTap::iSource {
+        u32 transfer(u32 bytes, tStatus2& status) override {
+            constexpr u8 kSamples[3]{1, 2, 3};
+            const u32 written = fifo->write(kSamples, bytes, status);
+            board->clock(nSimulation::tClock::kDO, edges);
+            return written;
+        }
+        void stopTransfer(const tStatus2& reason, tStatus2&) override { end = reason.code; }
+
+        nSylP100::tBaseCDOFIFO* fifo;
+        nSimulation::tBoard* board;
+        u32 edges = 0;
+        std::atomic<i32> end = 1;
+    } source;
+    const tHeld<nSylP100::tBaseCDOFIFO> fifo("CDOFIFO", 0);
+    const tHeld<nSylP100::tBaseCDOInterruptTap> tap("CDOInterruptTap", 0);
+    source.fifo = fifo.operator->();
+    source.board = board.get();
+    tap->words = {.samplesPerInterrupt = 10,
+                  .sampleMode = nSylP100::tCDIOSampleMode::kFinite,
+                  .samplesPerTransfer = 1,
+                  .totalSamples = 3,
+                  .initialFill = 2};
+    tStatus2 status;
+    tap->link(source, status);
+    fifo->commit(status);
+    tap->arm(status);
+    tap->startFIFO(status);
+    source.edges = 4;
+    fifo->arm(status);
+    tThreadUtility::sleep(1);
+    EXPECT_EQ(source.end, 0);
+    EXPECT_EQ(status.code, 0);
+    tap->finish(status);
+    EXPECT_EQ(status.code, kWarningWriteLate);
+    fifo->uncommit(status);
+    tap->unlink(status);
 }
 
 TEST_F(Correlated, AnOutputShorterThanARequestTellsOfAnUnderflowToo) {

@@ -219,6 +219,42 @@ TEST_P(TimedLines, WhoeverFallsBehindIsTold) {
     EXPECT_EQ(board.takeDigitalOutput(), pattern);
 }
 
+// A clock that finds the FIFO empty has missed a sample, or it is the one behind the last. Edges that come at
+// once overtake all news of them.
+TEST_P(TimedLines, AFiniteOutputEndsWithAnErrorOnlyForAGapAndCleanOnlyWithoutOne) {
+    const u32 depth = device.getDescriptor().cdioRecord->fifoSize;
+    struct tCase {
+        u32 total, stalledEdges, edges, laterEdges;
+        i32 end, afterStop;
+    };
+    const tCase cases[]{{2100, 0, 2000, 101, 0, 0},
+                        {2100, 0, 2100, 1, 0, 0},
+                        {2100, 0, 2101, 0, 0, kWarningWriteLate},
+                        {5000, depth, 5000 - depth, 0, 0, 0},
+                        {5000, depth + 1, 5000 - depth, 0, 0, kWarningWriteLate},
+                        {5000, depth + 1, 100, 0, kStatusFIFOUnderflow, kStatusFIFOUnderflow},
+                        {3000, depth + 1, 100, 3000, kStatusFIFOUnderflow, kStatusFIFOUnderflow}};
+    board.setInterruptLatency(100'000'000);
+    for (const auto& [total, stalledEdges, edges, laterEdges, end, afterStop] : cases) {
+        SCOPED_TRACE(testing::Message() << stalledEdges << " edges in a stall, then " << edges);
+        task = makeTimed(kDigitalOutput, kDMA, total);
+        write(*task, toValues(makePattern(total)));
+        task->start(status);
+        if (stalledEdges != 0) {
+            board.stallDMA(1'000'000);
+            board.clock(nSimulation::tClock::kDO, stalledEdges);
+            tThreadUtility::sleep(2);
+        }
+        board.clock(nSimulation::tClock::kDO, edges);
+        tThreadUtility::sleep(1);
+        board.clock(nSimulation::tClock::kDO, laterEdges);
+        EXPECT_EQ(task->waitUntilDone(kPatience, status), 1u);
+        EXPECT_EQ(status.code, end) << describe();
+        task->stop(status);
+        EXPECT_EQ(takeCode(), afterStop);
+    }
+}
+
 TEST_P(TimedLines, AnInputThatOverwritesSaysSoAndGoesOn) {
     for (const i32 mechanism : kBuffered) {
         task = makeTimed(kDigitalInput, mechanism, 0);
