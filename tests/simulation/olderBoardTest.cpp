@@ -149,6 +149,22 @@ TEST(OlderBoard, TheOutputRingFetchesItsTotalAndRepeatsIt) {
     EXPECT_EQ(rig.read16(0x06) & (1 << 7 | 1 << 9), 1 << 7);
 }
 
+TEST(OlderBoard, ClockedLinesRequestATransferFromHalfAFIFOOn) {
+    constexpr u32 kHalf = 1022;
+    tOlderRig rig(tModel::kR753);
+    rig.write16(0x1A, 1 << 8 | 1 << 10 | 1 << 11);
+    const auto hasRequest = [&](u32 bit) { return (rig.read16(0x1A) >> bit & 1) != 0; };
+    rig.board->clock(tClock::kDI, kHalf - 1);
+    EXPECT_FALSE(hasRequest(4));
+    rig.board->clock(tClock::kDI, 1);
+    EXPECT_TRUE(hasRequest(4));
+    for (u32 sample = 0; sample < kHalf; ++sample)
+        rig.write8(0x1C, 0);
+    EXPECT_TRUE(hasRequest(5));
+    rig.write8(0x1C, 0);
+    EXPECT_FALSE(hasRequest(5));
+}
+
 TEST(OlderBoard, TheEEPROMWritesOnlyWhenEnabledUnprotectedAndWhole) {
     const tOlderRig rig(tModel::kR740);
     const auto write = [&](u32 word, u32 count) {

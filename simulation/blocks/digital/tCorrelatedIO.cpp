@@ -103,13 +103,15 @@ void tCorrelatedIO::putOut() {
 }
 
 void tCorrelatedIO::updateLevels() {
-    const auto isHalfFull = [](const auto& fifo) { return fifo.getCount() > fifo.getDepth() / 2; };
+    const auto isHalf = [](u32 part, const auto& fifo) { return 2 * part >= fifo.getDepth(); };
+    const u32 room = outputFIFO_.getDepth() - outputFIFO_.getCount();
     events_.setLevel(kDOEmpty, outputFIFO_.isEmpty());
     events_.setLevel(kDOFull, outputFIFO_.isFull());
-    events_.setLevel(kDORequest, output_.isRequestBitSet ? !isHalfFull(outputFIFO_) : !outputFIFO_.isFull());
+    events_.setLevel(kDORequest, output_.isRequestBitSet ? isHalf(room, outputFIFO_) : room != 0);
     events_.setLevel(kDIEmpty, inputFIFO_.isEmpty());
     events_.setLevel(kDIFull, inputFIFO_.isFull());
-    events_.setLevel(kDIRequest, input_.isRequestBitSet ? isHalfFull(inputFIFO_) : !inputFIFO_.isEmpty());
+    events_.setLevel(kDIRequest, input_.isRequestBitSet ? isHalf(inputFIFO_.getCount(), inputFIFO_)
+                                                        : !inputFIFO_.isEmpty());
 }
 
 }  // namespace nSimulation

@@ -83,9 +83,9 @@ void tBaseCDIInterruptTap::prepare(tStatus2& status) {
     switchForRest(status);
 }
 
-// The last samples of a finite run would never fill the FIFO to its half.
+// The last samples of a finite run may never fill more of the FIFO than its half.
 void tBaseCDIInterruptTap::switchForRest(tStatus2& status) {
-    if (run_.sampleMode == tCDIOSampleMode::kFinite && getRemaining() < servedFIFO_.getRequestSize())
+    if (run_.sampleMode == tCDIOSampleMode::kFinite && getRemaining() <= servedFIFO_.getRequestSize())
         servedFIFO_.requestSingleSamples(status);
 }
 

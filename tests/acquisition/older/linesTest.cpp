@@ -224,12 +224,13 @@ TEST_P(tCorrelatedLines, LinesChangeHandsWithoutAPulseAndTheOthersKeepTheirLevel
     EXPECT_EQ(getLineLevels(rig.board), 0xF3u);
 }
 
-// Around the half of the FIFO and the whole of it. The clock goes on behind the last sample.
+// Around the half of the FIFO and the whole of it. An input needs no clock behind its last sample; there the
+// clock of the output goes on.
 TEST(OlderLines, RunsOfEveryLengthEndWithTheirLastSampleAlsoAfterOneThatWasCutOff) {
     tLinesRig rig("PCI-R752");
     wireLowLinesToHigh(rig.board);
     for (const auto way : {kByDMA, kByInterruptAtHalf, kByInterruptAtEach})
-        for (const u32 total : {2, 1021, 1023, 2044, 2045}) {
+        for (const u32 total : {2, 1021, 1022, 1023, 2044, 2045}) {
             SCOPED_TRACE(testing::Message() << "way " << way << ", " << total);
             tCorrelatedTask output = rig.makeCorrelated({.isOutput = true, .way = way, .total = total}),
                             input = rig.makeCorrelated({.way = way, .total = total});
@@ -241,9 +242,10 @@ TEST(OlderLines, RunsOfEveryLengthEndWithTheirLastSampleAlsoAfterOneThatWasCutOf
                 ASSERT_EQ(output.write(pattern).code, 0);
                 ASSERT_EQ(output.start(), 0);
                 ASSERT_EQ(input.start(), 0);
-                tickByHand(rig.board, isCutOff ? 1 : total + 3);
+                tickByHand(rig.board, isCutOff ? 1 : total);
                 if (!isCutOff) {
                     EXPECT_EQ(input.read(total), (tReading{echo, 0}));
+                    tickByHand(rig.board, 3);
                 }
                 for (tCorrelatedTask* const task : {&output, &input}) {
                     EXPECT_EQ(task->stop(), isCutOff ? 200010 : 0);
