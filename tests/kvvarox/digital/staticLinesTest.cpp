@@ -156,6 +156,22 @@ TEST_F(FixedDirections, OnePortReadsAndTheOtherDrives) {
     set(kDOTristate, 0u);
 }
 
+// The first output task has gone without a write.
+TEST_F(FixedDirections, TheFirstWriteLeavesTheOtherLinesToTheirRoutes) {
+    makeLines(u"port1/line2", kDigitalOutput)->commit(status);
+    task->createChannel({}, u"Dev1/freqout", status);
+    task->start(status);
+    const auto line0 = makeLines(u"port1/line0", kDigitalOutput);
+    write(*line0, {1});
+    board.takePulses(tLines::kPFI, 8);
+    time.advance(1'000'000);
+    EXPECT_EQ(board.takePulses(tLines::kPFI, 8), 10'000u);
+    task.reset();
+    EXPECT_TRUE(board.getLine(tLines::kPFI, 6));
+    write(*makeLines(u"port1/line2", kDigitalOutput), {1});
+    EXPECT_EQ(getLevels(tLines::kPFI, 10), 0x140u);
+}
+
 TEST_F(FixedDirections, WhatThePortsCannotDoIsRefused) {
     makeLines(u"port0/line2", kDigitalOutput)->verify(status);
     expectError(-200012, {1, 30}, "port0/line2");

@@ -164,19 +164,21 @@ u32 tTarselSylvarFixedOutputDigController::write(u32 mask, u32 value, tStatus2& 
     const tGroupGuard guard(map_, {kStaticDigitalGroup, kPFIGroup}, &status);
     map_.writeField(kFixedOutputs, replaceBits(readLevels(status), mask, value), &status);
     map_.synchronize(&status);
-    if (status.code >= 0 && std::exchange(awaitsFirstWrite_, false))
-        drive(waitingLines_, status);
+    if (status.code >= 0 && std::exchange(awaitsFirstWrite_, false) && isOutputWaiting_)
+        switchDrivers(true, status);
     return status.code >= 0;
 }
 
+// The task holds its lines now. At the first write, which may be another task's, they may belong to a route.
 void tTarselSylvarFixedOutputDigController::configureLines(u32 mask, u32 mode, tStatus2& status) {
     const tGroupGuard guard(map_, kPFIGroup, &status);
-    if (status.code < 0 || mode != kLineModeOutput)
+    if (status.code < 0 || mode != kLineModeOutput || mask == 0)
         return;
+    selectStaticLevels(map_, kFixedOutputs.place(mask), status);
     if (awaitsFirstWrite_)
-        waitingLines_ |= kFixedOutputs.place(mask);
+        isOutputWaiting_ = true;
     else
-        drive(kFixedOutputs.place(mask), status);
+        switchDrivers(true, status);
 }
 
 void tTarselSylvarFixedOutputDigController::applyPowerUpState(std::span<const tPowerupState>,
@@ -190,14 +192,7 @@ void tTarselSylvarFixedOutputDigController::applyPowerUpState(std::span<const tP
                        &status);
     switchDrivers(false, status);
     awaitsFirstWrite_ = true;
-    waitingLines_ = 0;
-}
-
-void tTarselSylvarFixedOutputDigController::drive(u32 pfiLines, tStatus2& status) {
-    if (pfiLines == 0)
-        return;
-    selectStaticLevels(map_, pfiLines, status);
-    switchDrivers(true, status);
+    isOutputWaiting_ = false;
 }
 
 // All four have one switch.

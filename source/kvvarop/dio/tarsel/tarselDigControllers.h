@@ -80,13 +80,11 @@ class tTarselSylvarFixedOutputDigController final : public tTarselBaseDigControl
 
   private:
     u32 readLevels(nKvDiag100::tStatus2& status) override;
-    void drive(u32 pfiLines, nKvDiag100::tStatus2& status);
     void switchDrivers(bool on, nKvDiag100::tStatus2& status);
 
     nSylRLP100::tTarselSylvar& board_;
     // Under the group of the PFI lines.
-    bool awaitsFirstWrite_ = false;
-    u32 waitingLines_ = 0;
+    bool awaitsFirstWrite_ = false, isOutputWaiting_ = false;
 };
 
 }  // namespace nSylP100
