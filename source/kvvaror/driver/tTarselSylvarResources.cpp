@@ -10,6 +10,7 @@ using namespace nSylRLP100;
 namespace {
 
 using tTarselBoard = tTarselSylvarDriver::tBoard;
+using tEngine = tBaseAITimingControllerPrimitive;
 
 template <u32 kCount>
 u32 withCounters(const tTarselBoard& board) {
@@ -87,6 +88,9 @@ void tTarselSylvarDriver::registerRoutables(tStatus2& status) {
                      .ao = board_->aoRoutable.get(),
                      .pll = board_->pllRoutable.get(),
                      .counters = board_->counters != nullptr ? &board_->counters->routable : nullptr};
+    else  // Its engine gets no routes, but a reader must know that a scan ends with its last channel.
+        board_->device->ai->engine->setReferenceTrigger(tEngine::kConstantLow, 1, tEngine::kNotSet,
+                                                        tEngine::kNotSet, status);
     using namespace nTopographies;
     const std::string_view terminalSets[] = {
         kSetAI,         descriptor.aoRecord != nullptr ? kSetAO : "",
