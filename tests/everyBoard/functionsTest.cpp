@@ -3,6 +3,7 @@
 #include <functional>
 
 #include "everyBoard/tModelRig.h"
+#include "kvcondp/protocol.h"
 #include "kvtaskp/calibration.h"
 
 namespace nTest {
@@ -242,6 +243,15 @@ TEST_P(EveryModel, RefusesWhatItLacks) {
     set(kAIMaximum, ask(kDeviceAIVoltageRanges).back() * 1.25);
     task->verify(status);
     EXPECT_EQ(takeCode(), -200077);
+
+    for (const tName scanned : {u"ai0", u"ai1"}) {  // by an accessory
+        useInputs(2, 20'000);
+        nKvExpert200::iChannelExpert& channel = *task->getChannelExpert(scanned, status);
+        nKvExpert200::queryTowardsParent<nKvCond100::iSynchronousScanningProtocol>(channel, status)
+            ->setScanned(true, {}, {}, status);
+        task->start(status);
+        EXPECT_EQ(takeCode(), kStatusNoSuchItem);
+    }
 
     // Beyond its rate a converter may still work, so that is a warning; the R745's clock goes no faster.
     useInputs(model.inputs, ask(kDeviceAIFastestMultiChannelRate) * 2);

@@ -1,5 +1,7 @@
 #include "kvvarop/ai/tBaseAIScanningFrontEndPrimitive.h"
 
+#include <algorithm>
+
 #include "kvhostp/hostMemory.h"
 #include "kvvarorlp/statusHelpers.h"
 
@@ -23,7 +25,11 @@ void tBaseAIScanningFrontEndPrimitive::prepareRun(tStatus2& status) {
 }
 
 void tBaseAIScanningFrontEndPrimitive::program(tStatus2& status) {
-    programChannels(status);
+    // The converter of a channel without a sample would convert all the same, and shift the others.
+    if (!std::ranges::all_of(channels_, &tAIChannelEntry::producesSample))
+        raise(status, kStatusNoSuchItem);
+    if (status.code >= 0)
+        programChannels(status);
     isProgrammed_ = status.code >= 0;
 }
 
