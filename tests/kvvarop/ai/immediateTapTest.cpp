@@ -1,6 +1,7 @@
 #include "kvvarop/ai/taps/tBaseAIImmediateTap.h"
 
 #include <algorithm>
+#include <numeric>
 
 #include "kvchipp/runAtomically.h"
 #include "kvdiagp/description.h"
@@ -149,6 +150,33 @@ TEST_F(ImmediateTap, ReportsLostSamples) {
     read(1);
     EXPECT_EQ(0u, scansDone);
     EXPECT_EQ(-200019, takeCode());
+}
+
+// The FIFO has room for 16 scans, and more are always there.
+TEST_F(ImmediateTap, ALongReadHearsOfALossAndACancelAfterEachFIFO) {
+    const auto readUntilSecondLook = [this](std::function<void()> event) {
+        startRun(tap);
+        fifo.put(400);
+        converter.nextLook = [this, event] { converter.nextLook = event; };
+        tSamples samples = read(200);
+        samples.resize(2 * scansDone);
+        tSamples ramp(samples.size());
+        std::iota(ramp.begin(), ramp.end(), samples.at(0));
+        EXPECT_EQ(samples, ramp);
+        fifo.clear(status);
+        endRun(tap);
+        tap.detach(status);
+        return scansDone;
+    };
+    EXPECT_EQ(readUntilSecondLook([this] { tap.cancel(); }), 32u);
+    EXPECT_EQ(takeCode(), 0);
+    EXPECT_EQ(readUntilSecondLook([this] { converter.hasOverrun = true; }), 24u)
+        << "16, and what the first look found behind them";
+    EXPECT_EQ(takeCode(), kStatusConverterOverrun);
+    converter.hasOverrun = false;
+    tap.settings.isCounted = true;  // one by one
+    EXPECT_EQ(readUntilSecondLook([this] { tap.cancel(); }), 2u);
+    EXPECT_EQ(takeCode(), 0);
 }
 
 TEST_F(ImmediateTap, LooksOnceWithoutAWaiter) {

@@ -93,6 +93,8 @@ void tBaseAIImmediateTap::buildScanTable(tStatus2& status) {
     });
     samplesPerRound_ = std::accumulate(scanTable_.begin(), scanTable_.end(), u64{0});
     largestScan_ = scanTable_.empty() ? 0 : std::ranges::max(scanTable_);
+    constexpr u32 kLargestFIFO = 0x4000;  // that counts: the memory of an FPGA lasts for seconds
+    scansAtOnce_ = std::max(std::min(fifo_.getCapacity(), kLargestFIFO) / std::max(largestScan_, 1u), 1u);
 }
 
 // And makes room for the longest scan with all that is dropped around it.
@@ -136,8 +138,11 @@ u32 tBaseAIImmediateTap::readScans(u16* destination, u32 scans, u32 timeout, u32
     if (isPlain())
         done = awaitScans(destination, scans, status);
     else
-        while (done < scans && readOne(destination, status))
+        while (done < scans && readOne(destination, status)) {
             ++done;
+            if (endsCancelled(done < scans, status))
+                break;
+        }
 
     scansRead_ += done;
     isComplete_ = endsWithRecord && scansRead_ >= recordLength;
@@ -187,13 +192,10 @@ u32 tBaseAIImmediateTap::awaitScans(u16*& destination, u32 scans, tStatus2& stat
     bool isOnItsWay = false;
     while (done < scans && status.code >= 0) {
         const u32 taken = isSkipping_ ? readScanSkipping(destination, status)
-                                      : takeScans(destination, scans - done, status);
+                                      : takeScans(destination, std::min(scans - done, scansAtOnce_), status);
         done += taken;
-        if (isCancelled_) {
-            if (done < scans && !engine_.isRunning())
-                nSylRLP100::raiseWithDevice(status, kStatusRunHasEnded, device_);
+        if (endsCancelled(done < scans, status))
             break;
-        }
         if (taken > 0) {  // with its signal that of a later scan may go, so look again before a wait
             waiter_->onScanComplete();
             isOnItsWay = false;
@@ -210,6 +212,13 @@ u32 tBaseAIImmediateTap::awaitScans(u16*& destination, u32 scans, tStatus2& stat
         isOnItsWay = !waiter_->isPolling();
     }
     return done;
+}
+
+// Where scans are missing after the end of the run, it is the reason.
+bool tBaseAIImmediateTap::endsCancelled(bool isShort, tStatus2& status) const {
+    if (isCancelled_ && isShort && !engine_.isRunning())
+        nSylRLP100::raiseWithDevice(status, kStatusRunHasEnded, device_);
+    return isCancelled_;
 }
 
 // ---- Taking what is there, without a wait

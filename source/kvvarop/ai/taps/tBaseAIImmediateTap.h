@@ -64,6 +64,7 @@ class tBaseAIImmediateTap final : public tBaseAITap,
     void setWaiter(std::unique_ptr<iWaiter> waiter);
     bool readOne(u16*& destination, nKvDiag100::tStatus2& status);
     u32 awaitScans(u16*& destination, u32 scans, nKvDiag100::tStatus2& status);
+    bool endsCancelled(bool isShort, nKvDiag100::tStatus2& status) const;
     u32 takeScans(u16*& destination, u32 scans, nKvDiag100::tStatus2& status);
     u32 readScanSkipping(u16*& destination, nKvDiag100::tStatus2& status);
     u32 takeSamples(u16* destination, u32 wanted, nKvDiag100::tStatus2& status);
@@ -94,6 +95,7 @@ class tBaseAIImmediateTap final : public tBaseAITap,
     std::vector<u32> scanTable_;  // samples in each scan, taken in turn
     u64 samplesPerRound_ = 0;     // of the whole table
     u32 largestScan_ = 0;
+    u32 scansAtOnce_ = 1;  // between two looks for a loss or a cancel
     std::size_t scanIndex_ = 0;
     struct tSkip {
         u32 before = 0, after = 0;  // dropped for each sample of the scan
