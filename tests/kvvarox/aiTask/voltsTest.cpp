@@ -255,6 +255,59 @@ TEST_P(SinglePoint, AnAbortGivesAPollingReaderNoScanThatNeverCame) {
     }
 }
 
+// Its end comes while the last scan is still on its way. Nine scans may end with a sample that has no
+// partner, and the longer record fills the ring.
+TEST_P(SinglePoint, ADMARecordWithoutABufferIsReadWhole) {
+    const u32 fifoBytes = device.getDescriptor().aiRecord->fifo->sizeInBytes;
+    for (const u32 channels : {1, 3, 4}) {
+        const u32 ring = (fifoBytes + channels - 1) / channels;
+        for (const u32 scans : {9u, ring}) {
+            for (const bool waitsFirst : {false, true}) {
+                SCOPED_TRACE(testing::Message() << channels << " " << scans << " " << waitsFirst);
+                renewTask(channels);
+                setClock(200'000, scans);
+                set(kInputBufferSize, 0);
+                set(kAITransferMechanism, kDMA);
+                device.restartInputs();
+                task->start(status);
+                EXPECT_TRUE(!waitsFirst || task->waitUntilDone(kPatience, status) != 0);
+                EXPECT_EQ(readRaw(scans), getScans(0, scans)) << describe();
+                EXPECT_EQ(takeCode(), 0);
+                EXPECT_TRUE(readRaw(1).empty());
+                EXPECT_EQ(takeCode(), kStatusRunHasEnded);
+                task->stop(status);
+                EXPECT_EQ(takeCode(), 0);
+            }
+        }
+    }
+}
+
+TEST_P(SinglePoint, AStopTellsABlockedReaderThatTheRunHasEnded) {
+    set(kAITransferMechanism, kDMA);
+    set(kSampleClockSource, u"PFI1");
+    for (const i32 mode : {kHardwareTimedSinglePoint, kContinuous, kFinite}) {
+        set(kSampleMode, mode);
+        if (mode != kHardwareTimedSinglePoint)
+            set(kInputBufferSize, 0);
+        for (const i32 wait : {kWaitPoll, kWaitBlocking}) {
+            SCOPED_TRACE(testing::Message() << mode << " " << wait);
+            set(kNextSampleClockWaitMode, wait);
+            set(kReadWaitMode, wait);
+            device.restartInputs();
+            task->start(status);
+            pulse(1);
+            const tWorker other([&] {
+                tThreadUtility::sleep(5);
+                nKvDiag100::tStatus2 own;
+                task->stop(own);
+                EXPECT_GE(own.code, 0);
+            });
+            EXPECT_EQ(readRaw(3), getScans(0, 1));
+            EXPECT_EQ(takeCode(), kStatusRunHasEnded);
+        }
+    }
+}
+
 // That task has told DMA to wait for many samples, and no end of a record has taken it back.
 TEST_P(SinglePoint, GetsItsScansAfterABufferedTaskThatNeverRan) {
     set(kSampleMode, kContinuous);

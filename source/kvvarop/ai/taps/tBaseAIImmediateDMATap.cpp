@@ -129,7 +129,9 @@ void tBaseAIImmediateDMATap::onUncommit(tStatus2& status) {
 }
 
 void tBaseAIImmediateDMATap::onArm(tStatus2& status) {
+    isRecordOver_ = false;
     readPosition_ = 0;
+    scansPassed_ = 0;
     isFirstRead_ = true;
     if (!isChannelProgrammed_)  // the end of the last run has reset it
         buildChannelProgram(status);
@@ -162,6 +164,8 @@ void tBaseAIImmediateDMATap::onDisarm(tStatus2& status) {
     map_->writeField(kInterruptsOff, 1, &status);
     map_->writeField(kLinkInterruptOff, 1, &status);
     path_.selectDMAChannel(iAIDataPath::kNoChannel, status);
+    if (isRecordOver_.exchange(false))
+        resetChannelRegisters(status);
     if (schedulerAction_ != nullptr)
         runMerged(status, [this](tStatus2& own) { schedulerAction_->disarm(own); });
 }
@@ -195,24 +199,37 @@ void tBaseAIImmediateDMATap::buildChannelProgram(tStatus2& status) {
 
 // ---- End
 
+// The interrupt comes when the last scan begins.
 void tBaseAIImmediateDMATap::onRecordEnd(tStatus2& status) {
-    endRun(tStatus2(), status);
+    path_.awaitLastConversion();
+    if (const i32 loss = watch_.look().code)  // whose interrupt may still be on its way
+        reportLoss(loss, status);
+    else
+        endRun(tStatus2(), status);
 }
 
 void tBaseAIImmediateDMATap::finishPendingRead(const tStatus2& result, tStatus2& status) {
     const std::lock_guard lock(endMutex_);
-    if (!hasEnded())
-        endRun(result, status);
+    if (hasEnded() && !isRecordOver_)
+        return;
+    ring_.end(result.code);
+    endRun(result, status);
+    wakeReader();
 }
 
 void tBaseAIImmediateDMATap::endReading() {
     i32 endCode = 0;
     if (getState() >= kCommitted && !ring_.hasEnded(endCode))
-        ring_.end(0);
+        ring_.end(kStatusRunHasEnded);
+    wakeReader();
+}
+
+void tBaseAIImmediateDMATap::wakeReader() {
     if (scanDone_ != nullptr)
         scanDone_->signal(nullptr);
 }
 
+// After a record without a loss the channel goes on, and a reader still gets what the ring and the FIFO hold.
 void tBaseAIImmediateDMATap::reportEnd(const tStatus2& given, tStatus2& status) {
     tStatus2 result = given;
     if (result.code == kStatusFIFOOverflow && map_->readField(kHasOverrun, nullptr) != 0) {
@@ -220,11 +237,15 @@ void tBaseAIImmediateDMATap::reportEnd(const tStatus2& given, tStatus2& status) 
         result.clear();
         raise(result, kStatusOverwritten);
     }
-    ring_.end(result.code);  // first, or a reader takes the reset address for the channel's progress
-    runMerged(status, [this](tStatus2& own) { resetChannelRegisters(own); });
-    runMerged(status, [this](tStatus2& own) { engine_.hammerStop(own); });
-    if (scanDone_ != nullptr)
-        scanDone_->signal(nullptr);
+    i32 endCode = 0;
+    if (result.code >= 0 && !ring_.hasEnded(endCode)) {
+        isRecordOver_ = true;
+    } else {
+        ring_.end(result.code);  // first, or a reader takes the reset address for the channel's progress
+        runMerged(status, [this](tStatus2& own) { resetChannelRegisters(own); });
+        runMerged(status, [this](tStatus2& own) { engine_.hammerStop(own); });
+    }
+    wakeReader();
     nKvRt110::postEnd(eventSink_, result, status);
 }
 
@@ -234,8 +255,7 @@ u32 tBaseAIImmediateDMATap::resolve() {
     if (map_->readField(kIsLinkDone, &status) == 0)
         return 0;
     map_->writeDirect(kChannelCommand, kAcknowledgeLink, &status);
-    if (scanDone_ != nullptr)
-        scanDone_->signal(nullptr);
+    wakeReader();
     if (schedulerAction_ != nullptr)
         schedulerAction_->fire(interruptCount_++, 0);
     return 2;
@@ -248,10 +268,13 @@ u32 tBaseAIImmediateDMATap::readScans(u16* destination, u32 scans, u32 timeout, 
     if (status.code < 0)
         return 0;
     const tRecursiveLockGuard reading(reading_);
-    if (getState() < kCommitted) {
+    i32 endCode = 0;
+    if (getState() < kCommitted)
         raise(status, kStatusObjectMissing);
+    else if (getState() < kArmed && ring_.hasEnded(endCode) && endCode >= 0)
+        nSylRLP100::raiseWithDevice(status, kStatusRunHasEnded, device_);
+    if (status.code < 0)
         return 0;
-    }
     tScanRing::tHeader& header = ring_.getHeader();
     const bool isExempt = header.checksLateness == 0 || header.exemptReadsDone <= header.exemptReads;
     if (header.checksLateness != 0 && isExempt)
@@ -263,7 +286,7 @@ u32 tBaseAIImmediateDMATap::readScans(u16* destination, u32 scans, u32 timeout, 
     while (done < scans && status.code >= 0 &&
            readScan(destination + done * samplesPerScan_, isExempt, status))
         ++done;
-    if (done < scans && status.code < 0) {
+    if (done < scans && status.code < 0 && !ring_.hasEnded(endCode)) {
         const tStatus2 result = status;
         endRun(result, status);
     }
@@ -286,13 +309,15 @@ bool tBaseAIImmediateDMATap::readScan(u16* destination, bool isExempt, tStatus2&
     return true;
 }
 
-// False when the run has ended, or the time is over first.
+// False when the run has ended without it, or the time is over first.
 template <class IsWhole>
 bool tBaseAIImmediateDMATap::awaitScan(IsWhole isWhole, tStatus2& status) {
     i32 endCode = 0;
     while (status.code >= 0 && !ring_.hasEnded(endCode) && !isWhole()) {
         if (!port_.usesMarkers && map_->readField(kHasOverrun, &status) != 0)
             raise(status, kStatusOverwritten);
+        else if (isRecordOver_ && hasMovedAll(status) && !isWhole())
+            nSylRLP100::raiseWithDevice(status, kStatusRunHasEnded, device_);
         else if (deadline_.isExpired(&status.code) || !waitForData())
             nSylRLP100::raiseWithDevice(status, kStatusTimeout, device_);
     }
@@ -308,6 +333,8 @@ bool tBaseAIImmediateDMATap::takeByPosition(u16* destination, bool& isOnTime, tS
     const u32 scan = skips ? ring_.getPrevious(filling) : readPosition_;
     const u32 next = ring_.getNext(scan);
     const auto isWhole = [&] {
+        if (hasWholeRecord(status))
+            return scansPassed_ < getRecordLength();
         if (ring_.findScan(address) == scan)
             address = map_->readRegister(kMemoryAddress, &status);
         return ring_.findScan(address) != scan;
@@ -316,6 +343,12 @@ bool tBaseAIImmediateDMATap::takeByPosition(u16* destination, bool& isOnTime, tS
         return false;
 
     ring_.copyScan(scan, destination);
+    scansPassed_ += ring_.getDistance(readPosition_, next);
+    if (scansPassed_ == getRecordLength() && hasWholeRecord(status) && !fifo_.isEmpty(status, true)) {
+        // DMA leaves the last of an odd number of samples alone, and would take it from a reader.
+        path_.selectDMAChannel(iAIDataPath::kNoChannel, status);
+        fifo_.read(destination + samplesPerScan_ - 1, 1, status);
+    }
     isOnTime = scan == readPosition_ && ring_.placeInRing(address) == ring_.getAddress(next) &&
                map_->readField(kWaitingBytes, &status) == 0;
     readPosition_ = next;
@@ -323,6 +356,16 @@ bool tBaseAIImmediateDMATap::takeByPosition(u16* destination, bool& isOnTime, tS
         raise(status, kStatusOverwritten);
     map_->writeRegister(kMemoryLimit, ring_.getLastAddress(scan), &status, true);
     return status.code >= 0;
+}
+
+// Once DMA has moved a whole record, its length tells which scans have come. The channel's address does not:
+// it is the same in a full ring and an empty one.
+bool tBaseAIImmediateDMATap::hasWholeRecord(tStatus2& status) {
+    return isRecordOver_ && engine_.getSettings().isFinite() && !engine_.wasCutOff() && hasMovedAll(status);
+}
+
+u32 tBaseAIImmediateDMATap::getRecordLength() const {
+    return engine_.getSettings().scanCount - engine_.getLag();
 }
 
 // The scan before the read position is the last one that the channel reaches before it overwrites.
@@ -346,10 +389,14 @@ bool tBaseAIImmediateDMATap::takeByMarkers(u16* destination, bool& isOnTime, tSt
     return true;
 }
 
-// False when the time is over first.
+bool tBaseAIImmediateDMATap::hasMovedAll(tStatus2& status) {
+    return fifo_.isEmpty(status) && map_->readField(kWaitingBytes, &status) == 0;
+}
+
+// False when the time is over first. A scan that the end of the record has cut gives no interrupt.
 bool tBaseAIImmediateDMATap::waitForData() {
     const tScanRing::tHeader& header = ring_.getHeader();
-    if (header.waitsForInterrupt != 0)
+    if (header.waitsForInterrupt != 0 && !isRecordOver_)
         return scanDone_->wait(deadline_.waitTimeout(nullptr), nullptr) != 0;
     if (header.yields != 0)
         tThreadUtility::yield();

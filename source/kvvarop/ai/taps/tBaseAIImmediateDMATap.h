@@ -74,10 +74,14 @@ class tBaseAIImmediateDMATap final : public tBaseAIRunTap, private iBusInterrupt
     void buildChannelProgram(nKvDiag100::tStatus2& status);
     bool readScan(u16* destination, bool isExempt, nKvDiag100::tStatus2& status);
     bool takeByPosition(u16* destination, bool& isOnTime, nKvDiag100::tStatus2& status);
+    bool hasWholeRecord(nKvDiag100::tStatus2& status);
+    u32 getRecordLength() const;  // scans
     bool takeByMarkers(u16* destination, bool& isOnTime, nKvDiag100::tStatus2& status);
     template <class IsWhole>
     bool awaitScan(IsWhole isWhole, nKvDiag100::tStatus2& status);
+    bool hasMovedAll(nKvDiag100::tStatus2& status);
     bool waitForData();
+    void wakeReader();
 
     const nKvBroker100::tGUID& device_;
     const tDeviceWindows& windows_;
@@ -95,10 +99,12 @@ class tBaseAIImmediateDMATap final : public tBaseAIRunTap, private iBusInterrupt
     tScanRing ring_;
     u32 samplesPerScan_ = 0;
     u32 readPosition_ = 0;  // the oldest scan that has not been read
+    u64 scansPassed_ = 0;   // before it
     std::atomic<bool> isFirstRead_ = true;
     tDeadline deadline_;
 
-    std::mutex endMutex_;  // a cancel comes at any time
+    std::mutex endMutex_;                     // a cancel comes at any time
+    std::atomic<bool> isRecordOver_ = false;  // without a loss; its last scans may be on their way
 
     u32 interrupt_ = 0;  // handle, 0: not attached
     tSyncPointer scanDone_;

@@ -35,6 +35,8 @@ class tScanRing {
 
     u32 getNext(u32 scan) const { return scan + 1 < scanCount_ ? scan + 1 : 0; }
     u32 getPrevious(u32 scan) const { return (scan > 0 ? scan : scanCount_) - 1; }
+    // Of two scans at one place the second is a round ahead.
+    u32 getDistance(u32 from, u32 to) const { return to > from ? to - from : to + scanCount_ - from; }
     void copyScan(u32 scan, u16* destination) const;
 
     // For a reader that does not ask where the channel stands: a code that no sample has marks both ends of
