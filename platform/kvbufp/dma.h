@@ -117,6 +117,9 @@ class iDMATransferCoordinator {
     virtual void setLossWatcher(nKvBufR100::iLossWatcher*, nKvDiag100::tStatus2&) {}
     // A finite output gives its last aggregate once more, behind the total and in whole units.
     virtual void setSpareAggregate(bool, nKvDiag100::tStatus2&) {}
+    // The board has converted all of a record and lost nothing. What the buffer has no room for may wait
+    // there for a reader, but the end of the run is posted now.
+    virtual void announceEnd() {}
     // Whether the total of this run has moved, also before the observer knows. At every level.
     virtual bool isComplete() const { return false; }
 };

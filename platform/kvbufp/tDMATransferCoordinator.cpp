@@ -146,6 +146,11 @@ void tDMATransferCoordinator::setSpareAggregate(bool isWanted, tStatus2& status)
         isSpareWanted_ = isWanted;
 }
 
+void tDMATransferCoordinator::announceEnd() {
+    if (buffer_ != nullptr)
+        buffer_->announceEnd();
+}
+
 // A unit that reaches beyond the total is cut. DMA never gets the room for the samples behind the last whole
 // block: those come when nobody can wait for a reader any more.
 u32 tDMATransferCoordinator::put(const u8* data, u32 bytes) {

@@ -45,6 +45,7 @@ class tDMATransferCoordinator final : public iDMATransferCoordinator,
                                               nKvDiag100::tStatus2& status) override;
     void setLossWatcher(nKvBufR100::iLossWatcher* watcher, nKvDiag100::tStatus2& status) override;
     void setSpareAggregate(bool isWanted, nKvDiag100::tStatus2& status) override;
+    void announceEnd() override;
     bool isComplete() const override { return isComplete_; }
 
   private:

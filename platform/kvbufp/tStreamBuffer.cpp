@@ -86,7 +86,7 @@ void tStreamBuffer::begin(const tStreamRun& run, tStatus2& status) {
     if (!run.isOutput)
         written_ = read_ = confirmed_ = 0;
     ++runs_;
-    isOvertaken_ = isChannelRefused_ = isCancelled_ = isRewound_ = false;
+    isOvertaken_ = isChannelRefused_ = isCancelled_ = isRewound_ = isEndPosted_ = false;
     isInUse_ = true;
     finalStatus_.clear();
     phase_ = kRunning;
@@ -111,8 +111,12 @@ void tStreamBuffer::stop() {
     confirm(lock);
     while (phase_ == kCompleted)
         changed_.wait(lock, tPlatformClock::kNever);
-    if (phase_ == kRunning)
-        end(tStatus2());
+    if (phase_ != kRunning)
+        return;
+    tStatus2 result;
+    if (run_.isRecordAtEnd)
+        raise(result, kWarningStoppedEarly);
+    end(result);
 }
 
 void tStreamBuffer::free() {
@@ -142,11 +146,17 @@ void tStreamBuffer::end(const tStatus2& finalStatus) {
     finalStatus_ = finalStatus;
     if (finalStatus.code == 0 && written_ < total_)
         raise(finalStatus_, kWarningStoppedEarly);
-    if (run_.isRecordAtEnd && written_ > total_)
-        read_ = std::max(read_, (written_ - total_) / run_.aggregateSize * run_.aggregateSize);
+    if (run_.isRecordAtEnd) {  // of one that was cut off nothing counts
+        const u64 surplus = finalStatus_.code == 0 ? written_ - total_ : written_;
+        read_ = std::max(read_, surplus / run_.aggregateSize * run_.aggregateSize);
+    }
     phase_ = kEnded;
     changed_.notifyAll();
-    if (run_.endNotice != nullptr)
+    postEnd();
+}
+
+void tStreamBuffer::postEnd() {
+    if (run_.endNotice != nullptr && !std::exchange(isEndPosted_, true))
         run_.endNotice->post();
 }
 
@@ -158,8 +168,12 @@ u64 tStreamBuffer::getDeadline(u32 timeout) {
 
 u32 tStreamBuffer::read(u32 aggregates, u32 timeout, u8* target, const u8* mask, tSampleTimes* times,
                         tStatus2& status) {
-    const u64 deadline = getDeadline(timeout);
+    constexpr u64 kRestTime = 1000 * kMillisecond;
+    u64 deadline = getDeadline(timeout);
     std::unique_lock lock(mutex_);
+    // Who has been told of the end expects the whole record. Its rest comes as soon as it gets room.
+    if (isEndPosted_ && phase_ != kEnded)
+        deadline = std::max(deadline, tPlatformClock::now() + kRestTime);
     const u32 cancels = cancels_;
     u32 done = 0;
     bool isLate = false;
@@ -340,6 +354,12 @@ u32 tStreamBuffer::put(const u8* data, u32 bytes) {
         changed_.notifyAll();
     askForLook();
     return static_cast<u32>(taken);
+}
+
+void tStreamBuffer::announceEnd() {
+    const std::lock_guard lock(mutex_);
+    if (phase_ == kRunning && isChannelRefused_)
+        postEnd();
 }
 
 bool tStreamBuffer::isRecordOpen() {

@@ -73,6 +73,7 @@ class tStreamBuffer final : public iBufferWriteable, public iBufferReadable<u8>,
     void setChannel(iDMAChannel* channel);  // to be polled after a write, or a read that made missing room
     u32 getRoomFor(u32 bytes);              // `bytes` or what there is
     u32 put(const u8* data, u32 bytes);     // takes no more than there is room for
+    void announceEnd();                     // told now if the rest waits on the board for room
     bool isRecordOpen();                    // a run that more samples belong to
     void complete();                        // the end is clean from now on, and takes effect with
     void finishCompletion();
@@ -86,6 +87,7 @@ class tStreamBuffer final : public iBufferWriteable, public iBufferReadable<u8>,
     static u64 getDeadline(u32 timeout);
     void allocate(const tStreamRun& run, nKvDiag100::tStatus2& status);
     void end(const nKvDiag100::tStatus2& finalStatus);
+    void postEnd();
     u64 getRoom() const;
     u64 getReadableUpTo(u64 end) const;
     u64 getReadable() const { return getReadableUpTo(watcher_ != nullptr ? confirmed_ : written_); }
@@ -138,6 +140,7 @@ class tStreamBuffer final : public iBufferWriteable, public iBufferReadable<u8>,
 
     tPhase phase_ = kIdle;
     nKvDiag100::tStatus2 finalStatus_;
+    bool isEndPosted_ = false;
     tHostTimeAbsolute startTime_;
 
     bool isCancelled_ = false;

@@ -104,6 +104,19 @@ TEST_F(StreamBuffer, ARecordAroundATriggerShowsItsLastAggregatesAfterTheEnd) {
     EXPECT_EQ(takeCode(), 0);
     EXPECT_EQ(read(1), 0u);
     EXPECT_EQ(takeCode(), -200278);
+
+    for (const i32 code : {200010, -200010}) {  // only a clean report makes it whole
+        begin(run);
+        put(4400);
+        if (code < 0) {
+            tStatus2 loss;
+            loss.setStatusCode(code, "", "", 0);
+            buffer.reportEnd(loss, status);
+        }
+        buffer.stop();
+        EXPECT_EQ(read(1000), 0u);
+        EXPECT_EQ(takeCode(), code);
+    }
 }
 
 TEST_F(StreamBuffer, DataComeFirstAndThenTheEndThatCameFirst) {

@@ -135,6 +135,37 @@ TEST_F(Stream, ARunThatIsCutOffOrFailsGivesItsSamplesAndThenSaysSo) {
     EXPECT_EQ(task.completions, 0u);
 }
 
+// Whoever waits for the end reads only after it, and then the whole record without a time-out.
+TEST_F(Stream, TheEndOfARecordIsToldOnceAlsoWhenItsRestHasNoRoom) {
+    nKvRt110::tSoftwareActionStream& events = task.runtime->getSoftwareActionStream();
+    task.file(2, 100, 301);
+    task.getCoordinator().setDeviceFIFOReadable(&fifo, task.status);
+    task.commit();
+    for (u32 run = 0; run < 3; ++run) {
+        fifo.clear();
+        task.next = 0;
+        task.start();
+        const u64 ends = events.countEnds();
+        fifo.fill(60);
+        task.getCoordinator().announceEnd();
+        EXPECT_EQ(events.countEnds(), ends) << "DMA goes on by itself";
+        fifo.fill(241);
+        task.getCoordinator().announceEnd();
+        task.getCoordinator().announceEnd();
+        events.waitForEndAfter(ends, 5000);
+        tWorker tap([&] {
+            while (fifo.getLevel() > 1)
+                tThreadUtility::sleep(1);
+            reportEnd();
+        });
+        EXPECT_EQ(task.readRamp(301, 0), 301u);
+        tap.waitForEnd();
+        task.stop();
+        EXPECT_EQ(task.takeCode(), 0);
+        EXPECT_EQ(events.countEnds(), ends + 1);
+    }
+}
+
 TEST_F(Stream, WhoeverEndsARunFirstEndsItAlone) {
     task.file(2, 100, 101);
     task.getCoordinator().setDeviceFIFOReadable(&fifo, task.status);

@@ -212,9 +212,11 @@ void tReader::checkRecord(i32 stopCode) {
         check(endCode_ == 0 || isLost || (mishap_ == kStop && endCode_ == kStatusRunHasEnded),
               "the reading ends with ", endCode_);
     } else if (isLost) {
-        // A record that waits on the board has told of its end before its transfer, and a forced fault may
-        // come between.
-        if (endCode_ != kStatusBufferOverwritten && !(staysOnBoard() && samplesAtFault_ == made))
+        // A record that waits on the board, or whose rest does, has told of its end before its transfer, and
+        // a forced fault may come between.
+        const bool waitsForRoom = countsItsRecord() && isFinite() && bufferSize_ != 0 && made >= length_;
+        if (endCode_ != kStatusBufferOverwritten &&
+            !((staysOnBoard() || waitsForRoom) && samplesAtFault_ == made))
             checkEnd(endCode_);
         if (isByDMA_ && bufferSize_ == 0 && !isRecordAtEnd_ && scene_.isPunctual() && getWarning() == 0)
             check(delivered + getMostUnderWay() + getHeldUp() >=

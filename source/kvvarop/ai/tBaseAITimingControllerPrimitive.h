@@ -105,8 +105,8 @@ class tBaseAITimingControllerPrimitive {
 
     bool isRunning() const { return state_.is(tPrimitiveState::kRunning); }
 
-    bool wasCutOff() const { return wasCutOff_; }  // the task has ended the record
-    u32 getLag() const { return lag_; }            // scans
+    bool hasWholeRecord() const { return hasRecordEnded_ && !wasCutOff_; }  // not ended by the task
+    u32 getLag() const { return lag_; }                                     // scans
 
     const tSettings& getSettings() const { return settings_; }
 

@@ -47,19 +47,35 @@ TEST_F(DMATap, ReportsTheEndWhenTheFIFOHasRunEmpty) {
     EXPECT_EQ((tCodes{0}), ends);
 }
 
-TEST_F(DMATap, SaysWhenARecordIsCompleteThatStaysOnTheBoard) {
+TEST_F(DMATap, SaysOnceHowARecordHasEndedThatStaysOnTheBoard) {
     nKvRt110::tSoftwareActionStream events;
     events.registerAction(nKvRt110::kActionDone, status);
     tap.setEventSink(&events);
     fifo.condition = tBaseAIDeviceFIFO::kHeld;
     startRun(tap);
-    fifo.put(4);
-    sources.recordEnd.raise();
-    nKvRt110::tSoftwareEvent event;
-    EXPECT_EQ(1u, events.waitForEvent(event, 0, status));
-    EXPECT_EQ(0, event.status.code);
-    tThreadUtility::sleep(20);
-    EXPECT_TRUE(ends.empty()) << "the samples are still to come";
+    const struct {
+        std::vector<tHandSource*> interrupts;
+        i32 code;
+        tCodes ends;  // of a whole record the samples are still to come
+    } cases[] = {
+        {{&sources.recordEnd, &sources.overrun}, 0, {}},
+        {{&sources.overrun, &sources.recordEnd}, -200019, {-200019}},
+    };
+    for (const auto& each : cases) {
+        ends.clear();
+        fifo.put(4);
+        for (tHandSource* const interrupt : each.interrupts)
+            interrupt->raise();
+        tThreadUtility::sleep(20);
+        disarm(tap);
+        EXPECT_EQ(each.ends, ends);
+        nKvRt110::tSoftwareEvent event;
+        EXPECT_EQ(1u, events.waitForEvent(event, 0, status));
+        EXPECT_EQ(each.code, event.status.code);
+        EXPECT_EQ(0u, events.waitForEvent(event, 0, status));
+        arm(tap);
+    }
+    tap.setEventSink(nullptr);
 }
 
 TEST_F(DMATap, ReportsTheFirstErrorAloneAndStopsTheEngine) {

@@ -62,31 +62,42 @@ void tBaseAIDMATap::onLoss() {
 
 void tBaseAIDMATap::onRecordEnd(tStatus2& status) {
     path_.awaitLastConversion();
-    if (fifo_.getDataInterruptCondition(status) == tBaseAIDeviceFIFO::kHeld)
+    if (isRecordHeld())
         return releaseHeldRecord(status);
     fifo_.releaseLastWords(status);
     trigger(status);
 }
 
+bool tBaseAIDMATap::isRecordHeld() {
+    tStatus2 dropped;
+    return fifo_.getDataInterruptCondition(dropped) == tBaseAIDeviceFIFO::kHeld;
+}
+
 // Of a record that was cut off the memory holds anything, also samples of earlier runs.
 void tBaseAIDMATap::releaseHeldRecord(tStatus2& status) {
+    if (hasEnded())  // with a loss
+        return;
     const auto& timing = engine_.getSettings();
     const u64 scans = u64{timing.scanCount} - engine_.getLag() + timing.preTriggerScans;
     tStatus2 result;
     lookForLoss(result);
-    if (!engine_.wasCutOff() && result.code >= 0)
+    if (engine_.hasWholeRecord() && result.code >= 0)
         fifo_.keepLastSamples(scans * frontEnd_.getChannels().size(), result);
-    if (engine_.wasCutOff() || result.code < 0)
+    if (!engine_.hasWholeRecord() || result.code < 0)
         endRun(result, status);
-    nKvRt110::postEnd(eventSink_, result, status);
+    else if (takeEnd())  // the destination ends with the last sample
+        nKvRt110::postEnd(eventSink_, result, status);
 }
 
 // The worker: DMA still carries the rest of the record. A single sample at its end never goes by DMA; the
 // destination fetches it when it is told of the end.
 u32 tBaseAIDMATap::action(tStatus2& status) {
     constexpr u32 kPause = 10;
-    while (!isStopRequested() && !fifo_.isEmpty(status) && status.code >= 0)
+    while (!isStopRequested() && !fifo_.isEmpty(status) && status.code >= 0) {
+        if (destination_ != nullptr && engine_.hasWholeRecord() && watch_.look().code == 0)
+            destination_->announceEnd();
         tThreadUtility::sleep(kPause);
+    }
     tStatus2 result = status;
     if (!hasEnded())  // the interrupt of a loss may still be on its way
         lookForLoss(result);
@@ -99,6 +110,8 @@ void tBaseAIDMATap::reportEnd(const tStatus2& result, tStatus2& status) {
     runMerged(status, [this](tStatus2& own) { path_.selectDMAChannel(iAIDataPath::kNoChannel, own); });
     if (destination_ != nullptr)
         destination_->reportEnd(result, status);
+    if (isRecordHeld())
+        nKvRt110::postEnd(eventSink_, result, status);
     if (result.code < 0)  // the worker has nothing to wait for
         runMerged(status, [this](tStatus2& own) { requestStop(own); });
 }

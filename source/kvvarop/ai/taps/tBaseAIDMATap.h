@@ -37,6 +37,7 @@ class tBaseAIDMATap final : public tBaseAIRunTap,
     void onDetach(nKvDiag100::tStatus2& status) override;
     void onLoss() override;
     void onRecordEnd(nKvDiag100::tStatus2& status) override;
+    bool isRecordHeld();
     void releaseHeldRecord(nKvDiag100::tStatus2& status);
     void reportEnd(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status) override;
     u32 lookForLoss(nKvDiag100::tStatus2& loss) override;

@@ -31,8 +31,13 @@ void tBaseAIRunTap::reportLoss(i32 code, tStatus2& status) {
 void tBaseAIRunTap::endRun(const tStatus2& result, tStatus2& status) {
     if (result.code < 0)
         nSylRLP100::runMerged(status, [&](tStatus2& own) { engine_.hammerStop(own); });
-    if (!hasEnded_.exchange(true))
-        reportEnd(result, status);
+    if (!takeEnd())
+        return;
+    tStatus2 end = result;
+    // Any number of scans may come before a reference trigger, so their number does not tell a whole record.
+    if (engine_.getSettings().preTriggerScans != 0 && !engine_.hasWholeRecord())
+        raise(end, kWarningStoppedEarly, {unit_});
+    reportEnd(end, status);
 }
 
 }  // namespace nSylP100

@@ -31,6 +31,7 @@ class tBaseAIRunTap : public tBaseAITap,
     }
     void expectNoEnd() { hasEnded_ = true; }
     bool hasEnded() const { return hasEnded_; }
+    bool takeEnd() { return !hasEnded_.exchange(true); }  // true for one caller in a run
     void endRun(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status);
     void reportLoss(i32 code, nKvDiag100::tStatus2& status);  // ends the run with it
     virtual void reportEnd(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status) = 0;
