@@ -276,8 +276,9 @@ bool tStreamBuffer::awaitBoard(std::unique_lock<std::mutex>& lock, u32 aggregate
         return false;
     if (watcher_ != nullptr && getArrived() >= getWakeLevel(aggregates))  // during the last look
         return true;
-    if (run_.behavior == tBehavior::poll || run_.behavior == tBehavior::yield) {
-        const bool isYielding = run_.behavior == tBehavior::yield;
+    const bool isSleeping = run_.behavior == tBehavior::sleep && run_.sleepTime != 0;
+    if (!isSleeping && run_.behavior != tBehavior::wait) {
+        const bool isYielding = run_.behavior != tBehavior::poll;
         lock.unlock();
         if (isYielding)
             tThreadUtility::yield();
@@ -287,7 +288,7 @@ bool tStreamBuffer::awaitBoard(std::unique_lock<std::mutex>& lock, u32 aggregate
         return true;
     }
     u32 wakeAt = ~u32{0};
-    if (run_.behavior == tBehavior::sleep)
+    if (isSleeping)
         deadline = std::min(deadline, now + run_.sleepTime * kMillisecond);
     else
         wakeAt = getWakeLevel(aggregates);

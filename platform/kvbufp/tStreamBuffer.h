@@ -23,7 +23,7 @@ struct tStreamRun {
     bool isRegenerating = false;  // behind its newest aggregate the output begins anew with the oldest
     f64 aggregatesPerSecond = 0;
     nKvBuf100::tBehavior behavior = nKvBuf100::tBehavior::wait;
-    u32 sleepTime = 1;             // milliseconds
+    u32 sleepTime = 1;             // milliseconds; 0: as yield
     tNotice* endNotice = nullptr;  // posted when the run has ended
 };
 

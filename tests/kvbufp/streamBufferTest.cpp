@@ -174,8 +174,12 @@ TEST_F(StreamBuffer, AReadNeverJoinsTwoRuns) {
 
 TEST_F(StreamBuffer, ABlockedReadEndsWithDataTimeErrorAndCancel) {
     const nKvHostSim::tVirtualTime time(1000);
-    for (const tBehavior behavior : {tBehavior::wait, tBehavior::sleep, tBehavior::yield, tBehavior::poll}) {
-        begin({.aggregateSize = 2, .bufferSize = 100, .behavior = behavior, .sleepTime = 3});
+    for (const auto& [behavior, sleepTime] : {std::pair{tBehavior::wait, 3u},
+                                              {tBehavior::sleep, 3},
+                                              {tBehavior::sleep, 0},
+                                              {tBehavior::yield, 3},
+                                              {tBehavior::poll, 3}}) {
+        begin({.aggregateSize = 2, .bufferSize = 100, .behavior = behavior, .sleepTime = sleepTime});
         const u64 start = tPlatformClock::now();
         const auto getMilliseconds = [&] { return (tPlatformClock::now() - start) / 1'000'000; };
         {
