@@ -17,7 +17,6 @@ void tDataPath::prepare(const tTaskExperts& experts, tStatus2& status) {
         return;
     findStream(experts, status);
     findExpressions(experts, status);
-    tryAllocate(&status.code, [&] { piece_.resize(std::size_t{getPieceLength()} * frameWidth_); });
     isPrepared_ = status.code >= 0;
 }
 
@@ -39,7 +38,7 @@ void tDataPath::findStream(const tTaskExperts& experts, tStatus2& status) {
         primitiveID_ = terminal->getPrimitiveID();
         frameWidth_ = terminal->getRawDataWidth();
     }
-    if (primitiveID_ == nKvRt100::kNoPrimitiveID)
+    if (primitiveID_ == nKvRt100::kNoPrimitiveID || frameWidth_ > std::tuple_size_v<tPiece>)
         raise(status, kStatusNotSupported);
 }
 
@@ -72,8 +71,7 @@ bool tDataPath::fits(nKvStream100::iStream* stream, tStatus2& status) const {
 }
 
 u32 tDataPath::getPieceLength() const {
-    constexpr u32 kPieceBytes = 32 * 1024;
-    return std::max(kPieceBytes / std::max(frameWidth_, 1u), 1u);
+    return static_cast<u32>(std::tuple_size_v<tPiece>) / std::max(frameWidth_, 1u);
 }
 
 // Calls move(first, length, timeout) until all has moved or a piece falls short. The pieces share the time.
@@ -97,13 +95,14 @@ u32 tDataPath::moveInPieces(u32 count, u32 timeout, const tStatus2& status, Move
 
 // A stream answers a call as a whole, so it gets one wherever the values have room for their frames.
 u32 tDataPath::read(nKvStream100::iInputStream& stream, f64* values, u32 count, u32 timeout,
-                    tStatus2& status) {
+                    tStatus2& status) const {
+    alignas(f64) tPiece piece;
     const auto readAtOnce = [&](std::size_t first, u32 length, u32 left) {
         f64* const place = values + first * inputs_.size();
-        u8* const frames = length <= getPieceLength() ? piece_.data() : reinterpret_cast<u8*>(place);
+        u8* const frames = length <= getPieceLength() ? piece.data() : reinterpret_cast<u8*>(place);
         const u32 moved = stream.read(length, left, frames, nullptr, nullptr, status);
         tStatus2 scaling;  // what came before an error counts
-        scaleInput(frames, moved, place, scaling);
+        scaleInput(frames, moved, piece, place, scaling);
         status.mergeStatus(scaling);
         return scaling.code >= 0 ? moved : 0;
     };
@@ -112,23 +111,24 @@ u32 tDataPath::read(nKvStream100::iInputStream& stream, f64* values, u32 count, 
 }
 
 // From the last piece to the first, so that no value falls on a frame that still waits.
-void tDataPath::scaleInput(const u8* frames, u32 count, f64* values, tStatus2& status) {
+void tDataPath::scaleInput(const u8* frames, u32 count, tPiece& piece, f64* values, tStatus2& status) const {
     while (count != 0 && status.code >= 0) {
         const u32 length = std::min(count, getPieceLength());
         count -= length;
-        if (frames != piece_.data())
-            std::copy_n(frames + std::size_t{count} * frameWidth_, length * frameWidth_, piece_.data());
-        nKvScale200::evaluateFrames(inputs_, {piece_.data(), frameWidth_, length},
+        if (frames != piece.data())
+            std::copy_n(frames + std::size_t{count} * frameWidth_, length * frameWidth_, piece.data());
+        nKvScale200::evaluateFrames(inputs_, {piece.data(), frameWidth_, length},
                                     values + count * inputs_.size(), status);
     }
 }
 
 // One refused value leaves all unwritten, so a call of several pieces is first scaled on trial.
 u32 tDataPath::write(nKvStream100::iOutputStream& stream, const f64* values, u32 count, u32 timeout,
-                     tStatus2& status) {
+                     tStatus2& status) const {
+    alignas(f64) tPiece piece;
     const auto scale = [&](std::size_t first, u32 length) {
         nKvScale200::evaluateFrames(outputs_, values + first * outputs_.size(),
-                                    {piece_.data(), frameWidth_, length}, status);
+                                    {piece.data(), frameWidth_, length}, status);
         return status.code >= 0;
     };
     if (count > getPieceLength())
@@ -137,8 +137,8 @@ u32 tDataPath::write(nKvStream100::iOutputStream& stream, const f64* values, u32
     return moveInPieces(count, timeout, status, [&](u32 first, u32 length, u32 left) {
         if (!scale(first, length))
             return 0u;
-        return first == 0 ? stream.write(length, left, piece_.data(), 0, status)
-                          : stream.continueWrite(length, left, piece_.data(), status);
+        return first == 0 ? stream.write(length, left, piece.data(), 0, status)
+                          : stream.continueWrite(length, left, piece.data(), status);
     });
 }
 

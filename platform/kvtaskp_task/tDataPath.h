@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+
 #include "kvtaskp/scaling.h"
 #include "kvtaskp/streams.h"
 
@@ -7,8 +9,8 @@ namespace nKvExpert200 {
 
 class tTaskExperts;
 
-// Where a task's samples of one direction pass, and how each channel's stand in the frames. One thread at a
-// time moves samples through it.
+// Where a task's samples of one direction pass, and how each channel's stand in the frames. Several threads
+// may move samples through it at once.
 class tDataPath {
   public:
     enum tDirection { kInput, kOutput };
@@ -25,15 +27,20 @@ class tDataPath {
     bool fits(nKvStream100::iStream* stream, nKvDiag100::tStatus2& status) const;
     // The values of all channels are scaled a piece at a time, so that no length of a call needs more memory.
     u32 read(nKvStream100::iInputStream& stream, f64* values, u32 count, u32 timeout,
-             nKvDiag100::tStatus2& status);
+             nKvDiag100::tStatus2& status) const;
     u32 write(nKvStream100::iOutputStream& stream, const f64* values, u32 count, u32 timeout,
-              nKvDiag100::tStatus2& status);
+              nKvDiag100::tStatus2& status) const;
 
   private:
+    // Frames on their way, on the stack of the call: a further one meanwhile has its own, and none needs
+    // memory.
+    using tPiece = std::array<u8, 32 * 1024>;
+
     void findStream(const tTaskExperts& experts, nKvDiag100::tStatus2& status);
     void findExpressions(const tTaskExperts& experts, nKvDiag100::tStatus2& status);
     u32 getPieceLength() const;  // in frames
-    void scaleInput(const u8* frames, u32 count, f64* values, nKvDiag100::tStatus2& status);
+    void scaleInput(const u8* frames, u32 count, tPiece& piece, f64* values,
+                    nKvDiag100::tStatus2& status) const;
     template <class Move>
     u32 moveInPieces(u32 count, u32 timeout, const nKvDiag100::tStatus2& status, Move move) const;
 
@@ -43,7 +50,6 @@ class tDataPath {
     u32 frameWidth_ = 0;
     std::vector<const nKvScale200::iInputExpression*> inputs_;  // by channel
     std::vector<const nKvScale200::iOutputExpression*> outputs_;
-    std::vector<u8> piece_;
 };
 
 }  // namespace nKvExpert200

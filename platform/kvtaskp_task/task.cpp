@@ -69,6 +69,7 @@ void tTask::forgetCompile() {
     isEdited_ = true;
     input_.forget();
     output_.forget();
+    const tRecursiveLockGuard turn(clockWaits_);
     clockWaiter_ = nullptr;
 }
 

@@ -159,6 +159,7 @@ class tTask final : public iTaskFacade,
     // Of the last compile.
     tDataPath input_{tDataPath::kInput}, output_{tDataPath::kOutput};
     iWaitForNextSampleClockExpert* clockWaiter_ = nullptr;
+    tRecursiveLock clockWaits_;  // keeps it while a thread waits, and is taken after `steps_`
 
     // One step of the life at a time. Nobody waits for samples or events under it.
     tRecursiveLock steps_;

@@ -266,13 +266,23 @@ u32 tTask::writeRaw(const void* buffer, u32 samplesPerChannel, u32 timeout, tSta
     });
 }
 
+// Whoever waits for the clock, or for his turn at it, while the run ends is told so.
 void tTask::waitForNextSampleClock(f64 seconds, u32& late, tStatus2& status) {
     if (level_ != kRunning)
         raise(status, kStatusInconsistent);
-    else if (clockWaiter_ == nullptr)
-        raise(status, kStatusNotSupported);
-    else if (status.code >= 0)
-        clockWaiter_->waitForNextSampleClock(seconds, late, status);
+    if (status.code < 0)
+        return;
+    const tRecursiveLockGuard turn(clockWaits_);
+    tStatus2 own;
+    if (clockWaiter_ == nullptr)
+        raise(own, kStatusNotSupported);
+    else if (level_ == kRunning)
+        clockWaiter_->waitForNextSampleClock(seconds, late, own);
+    if (level_ != kRunning) {
+        own.clear();
+        raise(own, kStatusCancelled);
+    }
+    status.mergeStatus(own);
 }
 
 }  // namespace nKvExpert200

@@ -28,7 +28,8 @@ class tBaseAIWFNSCPrimitive final : public tBaseAITimingControllerPrimitive::iSa
 
     void setTimeout(u32 milliseconds, nKvDiag100::tStatus2& status);
     void wait(nKvDiag100::tStatus2& status);
-    void requestStop();  // ends a wait, from any thread
+    void requestStop();  // ends every wait until the next arm, from any thread
+    bool isStopRequested() const { return isStopRequested_; }
 
     tSettings settings;
 

@@ -30,7 +30,8 @@ void tBaseAIWFNSCSupervisor::wait(tStatus2& status) {
     if (!isWaitWanted(status))
         return;
     getPrimitive()->wait(status);
-    checkCancelled(status);
+    if (getPrimitive()->isStopRequested())
+        raise(status, kStatusCancelled, {kAIWFNSCTraits.unit});
 }
 
 void tBaseAIWFNSCSupervisor::wakeWaiting(tBaseAIWFNSCPrimitive& primitive, tStatus2&) {

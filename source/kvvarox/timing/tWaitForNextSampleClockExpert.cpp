@@ -41,6 +41,7 @@ void tWaitForNextSampleClockExpert::waitForNextSampleClock(f64 seconds, u32& lat
         return;
     if (task_ == nullptr)
         return raise(status, kStatusObjectMissing);
+    const tRecursiveLockGuard turn(turn_);
     if (!tryToWait(seconds, status)) {
         tFixedSizeControlParameterBlock answer(sizeof(u32), status);
         sendTimeout(tSampleClockWaitSupervisor::kControlOpenWait, seconds, &answer, status);

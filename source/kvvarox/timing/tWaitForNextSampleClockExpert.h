@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "kvhostp/threading/tRecursiveLock.h"
 #include "kvvarox/expertBasics.h"
 
 namespace nSylX100 {
@@ -10,7 +11,8 @@ namespace nSylX100 {
 u32 convertTimeout(f64 seconds, tStatus2& status);
 
 // Lets the application wait for the next sample clock. The first wait asks the supervisor for its handle;
-// from then on only a changed time-out takes a control call.
+// from then on only a changed time-out takes a control call. Threads that come at once wait in turn, each
+// with its own time-out.
 class tWaitForNextSampleClockExpert final : public virtual nKvExpert200::iWaitForNextSampleClockExpert {
   public:
     void initialize(u32 primitiveID, iTaskFacade* task, tStatus2& status);
@@ -22,6 +24,7 @@ class tWaitForNextSampleClockExpert final : public virtual nKvExpert200::iWaitFo
 
     u32 primitiveID_ = nKvRt100::kNoPrimitiveID;
     iTaskFacade* task_ = nullptr;
+    tRecursiveLock turn_;  // guards what follows
     u32 handle_ = 0;
     std::optional<f64> timeout_;  // what the supervisor is known to have
 };

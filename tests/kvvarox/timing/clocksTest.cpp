@@ -254,6 +254,27 @@ TEST_F(WaitingForTheClock, IsLateOnlyAfterAMissedClock) {
     EXPECT_EQ(wait(1), std::pair(-88709, 0u));
 }
 
+TEST_F(WaitingForTheClock, TakesThreadsInTurnEachWithItsOwnTimeOut) {
+    task->run(&tTask::stop);
+    task->set(kSampleClockSource, u"PFI0");  // no clock comes
+    ASSERT_EQ(task->run(&tTask::start), 0);
+    nSylX100::tWaitForNextSampleClockExpert expert;
+    expert.initialize(task->findBlock<nSylR100::tAIWFNSCSettings>()->getRuntimePrimitiveID(status),
+                      &task->task, status);
+    const auto wait = [&](u32 milliseconds) {
+        for (u32 turn = 0; turn < 10; ++turn) {
+            tStatus2 own;
+            u32 late = 0;
+            const u64 begin = tPlatformClock::now();
+            expert.waitForNextSampleClock(milliseconds / 1000.0, late, own);
+            EXPECT_EQ(own.code, -200474);
+            EXPECT_GE(tPlatformClock::now() - begin, milliseconds * kMillisecond);
+        }
+    };
+    const tWorker other([&] { wait(2); });
+    wait(20);
+}
+
 TEST_F(WaitingForTheClock, KeepsItsTimeOutWithANewSupervisorOrANewBoard) {
     const auto expectShortTimeOut = [&] {
         task->set(kSampleClockRate, 100).set(kSampleClockSource, u"PFI0");  // no clock comes

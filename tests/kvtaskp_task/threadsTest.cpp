@@ -1,0 +1,106 @@
+// Several threads at one task.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "kvhostp/tWorker.h"
+#include "support/loadedModule.h"
+#include "support/tTaskRig.h"
+#include "support/waveforms.h"
+
+namespace nTest {
+namespace {
+
+struct Threads : testing::Test, tTaskRig {
+    void setClock(f64 rate) {
+        set(kSampleTimingType, kSampleClock);
+        set(kSampleMode, kContinuous);
+        set(kSampleClockRate, rate);
+    }
+};
+
+// Each has some of its scans when the other comes.
+TEST_F(Threads, TwoReadersGetEachScanOnce) {
+    task->createChannel({}, u"Dev1/ai0", status);
+    setClock(1000);
+    device.restartInputs();
+    task->start(status);
+    std::vector<f64> volts(400);
+    const auto read = [&](u32 first) {
+        tStatus2 own;
+        tThreadUtility::sleep(50 + first / 10);
+        EXPECT_EQ(task->read(&volts[first], 200, kPatience, own), 200u);
+    };
+    tWorker other([&] { read(200); });
+    read(0);
+    other.waitForEnd();
+    task->stop(status);
+    std::ranges::sort(volts);
+    EXPECT_EQ(std::ranges::adjacent_find(volts), volts.end());
+}
+
+// Each waits for room when the other comes.
+TEST_F(Threads, WhatTwoWritersWriteComesOutOnce) {
+    constexpr u32 kEach = 15'000;  // more than buffer and FIFO
+    task->createChannel({}, u"Dev1/ao0", status);
+    set(kAOMinimum, -10);
+    set(kAOMaximum, 10);
+    setClock(100'000);
+    set(kSampleMode, kFinite);
+    set(kSamplesPerChannel, 3 * kEach);
+    set(kOutputBufferSize, kEach);
+    set(kRegenerationMode, kDoNotRegenerate);
+    std::vector<f64> volts(3 * kEach);
+    std::ranges::generate(volts, [value = -10.0]() mutable { return value += 0.0004; });
+    task->write(volts.data(), kEach, 0, status);
+    board.takeUpdates();
+    task->start(status);
+    const auto write = [&](u32 part) {
+        tStatus2 own;
+        EXPECT_EQ(task->write(&volts[part * kEach], kEach, kPatience, own), kEach);
+    };
+    tWorker other([&] { write(1); });
+    write(2);
+    other.waitForEnd();
+    EXPECT_EQ(task->waitUntilDone(kPatience, status), 1u);
+    task->stop(status);
+    std::set<i32> codes;
+    for (const nSimulation::tUpdate& update : board.takeUpdates())
+        codes.insert(update.code);
+    EXPECT_EQ(codes.size(), volts.size());
+}
+
+// No clock comes, so only the stop ends their waits; then the channels go with all that the waits use.
+TEST(ThreadsAtTheClock, AllLearnThatTheTaskIsStoppedBeforeItsChannelsGo) {
+    for (const auto& [first, second] : {std::pair(u"Dev1/ai0", u"Dev1/ai1"), {u"Dev1/ao0", u"Dev1/ao1"}}) {
+        tTaskRig rig("R784");
+        for (u32 round = 0; round < 20; ++round) {
+            rig.task->createChannel({}, first, rig.status);
+            rig.task->createChannel({}, second, rig.status);
+            rig.set(kSampleTimingType, kSampleClock);
+            rig.set(kSampleMode, kHardwareTimedSinglePoint);
+            rig.set(kSampleClockSource, u"PFI2");
+            rig.task->start(rig.status);
+            const auto wait = [&](f64 seconds) {
+                tStatus2 own;
+                u32 late = 0;
+                rig.task->waitForNextSampleClock(seconds, late, own);
+                return own.code;
+            };
+            EXPECT_EQ(wait(0.001), kStatusTimeout);
+            std::array<i32, 2> codes{};
+            tWorker one([&] { codes[0] = wait(10); }), other([&] { codes[1] = wait(10); });
+            tThreadUtility::sleep(1);
+            rig.task->stop(rig.status);
+            rig.task->removeChannel(first, rig.status);
+            rig.task->removeChannel(second, rig.status);
+            one.waitForEnd();
+            other.waitForEnd();
+            EXPECT_EQ(codes, (std::array<i32, 2>{kStatusCancelled, kStatusCancelled}));
+        }
+    }
+}
+
+}  // namespace
+}  // namespace nTest
