@@ -21,6 +21,7 @@ class tDataPath {
     // the direction.
     void prepare(const tTaskExperts& experts, nKvDiag100::tStatus2& status);
     void forget() { isPrepared_ = false; }
+    bool isPrepared() const { return isPrepared_; }
     u32 getPrimitiveID() const { return primitiveID_; }
 
     // Whether the stream is there and moves frames of the size that the experts have told.

@@ -26,10 +26,20 @@ void tTask::verify(tStatus2& status) {
     // Experts make names as they go. A round that ends for lack of memory is like any other that fails.
     tryAllocate(&status.code, [&] { experts_.compile(status); });
     const auto waiters = experts_.findOffers<iWaitForNextSampleClockExpert>(status);
+    if (status.code >= 0)
+        findOutput(status);
     if (status.code < 0)
         return;
     clockWaiter_ = waiters.empty() ? nullptr : waiters.front();
     isEdited_ = false;
+}
+
+// So that the stop knows whether there is one.
+void tTask::findOutput(tStatus2& status) {
+    tStatus2 own;
+    output_.prepare(experts_, own);
+    if (own.code == kStatusNoMemory)
+        status.mergeStatus(own);
 }
 
 void tTask::reserve(tStatus2& status) {
@@ -80,6 +90,7 @@ void tTask::goUp(tState level, tControlList list, tStatus2& status) {
 
 // ---- The way down
 
+// Who reads an input is told how its run ends, but who has written an output need not come again.
 void tTask::stop(tStatus2& status) {
     const tRecursiveLockGuard step(steps_);
     if (level_ != kRunning)
@@ -87,6 +98,8 @@ void tTask::stop(tStatus2& status) {
     goDown(kCommitted, &iControlProviderExpert::addStopControlOperations, status);
     takeEnd();
     endRun(0);
+    if (output_.isPrepared() && run_->result.code < 0)
+        status.mergeStatus(run_->result);
 }
 
 void tTask::uncommit(tStatus2& status) {

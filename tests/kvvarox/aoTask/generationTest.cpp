@@ -209,6 +209,7 @@ TEST_P(Output, WithoutRegenerationEachValueComesOnceAndTheRunEndsWithTheLast) {
     EXPECT_EQ(task->waitUntilDone(kPatience, status), 1u);
     EXPECT_EQ(takeCode(), -200016);
     task->stop(status);
+    EXPECT_EQ(takeCode(), -200016);
     // An older chip strobes the last code again until its interrupt has been served.
     std::vector<nSimulation::tUpdate> updates = board.takeUpdates();
     while (isOlder() && updates.size() > total && updates.back().code == updates[total - 1].code)
@@ -217,6 +218,48 @@ TEST_P(Output, WithoutRegenerationEachValueComesOnceAndTheRunEndsWithTheLast) {
     EXPECT_EQ(times.size(), total);
     EXPECT_EQ(getSpacings(times), tSpacings{5 * kMicrosecond});
     EXPECT_EQ(getCode(1), tWaveform::getCode(total - 1, 1));
+}
+
+// Whoever has heard of it already hears it again from the stop.
+TEST_P(Output, TheStopTellsWhatARunHasDiedOf) {
+    for (const i32 mechanism : kBufferedMechanisms) {
+        for (const u32 total : {0, 1000}) {
+            const i32 code = mechanism == kDMA ? i32{kStatusFIFOUnderflow} : i32{kStatusNoSamplesToGenerate};
+            for (const std::string_view first : {"", "wait", "write"}) {
+                SCOPED_TRACE(std::to_string(mechanism) + ", " + std::to_string(total) + " " +
+                             std::string(first));
+                setClock(100'000, 100, total);
+                set(kAOTransferMechanism, mechanism);
+                set(kRegenerationMode, kDoNotRegenerate);
+                startWith(100);
+                tThreadUtility::sleep(2000);
+                if (first == "wait")
+                    task->waitUntilDone(kPatience, status);
+                if (first == "write")
+                    write(waveform.getVolts(100, 100));
+                EXPECT_EQ(takeCode(), first.empty() ? 0 : code);
+                task->stop(status);
+                EXPECT_EQ(takeCode(), code);
+                EXPECT_EQ(task->getState(), tTask::kCommitted);
+            }
+        }
+    }
+}
+
+TEST_P(Output, AStopInItsCourseIsCleanOrWarnsOfTheRest) {
+    for (const i32 mechanism : kBufferedMechanisms) {
+        for (const u32 total : {0, 100'000}) {
+            set(kAOTransferMechanism, mechanism);
+            setClock(1000, 5000, total);
+            set(kRegenerationMode, kDoNotRegenerate);
+            for (u32 round = 0; round < 20; ++round) {
+                startWith(5000);
+                tThreadUtility::sleep(10 + 7 * round);
+                task->stop(status);
+                EXPECT_EQ(takeCode(), total != 0 ? i32{kWarningStoppedEarly} : 0);
+            }
+        }
+    }
 }
 
 TEST(OutputByInterrupts, EveryRequestConditionKeepsTheFIFOFed) {

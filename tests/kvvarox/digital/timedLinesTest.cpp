@@ -217,6 +217,30 @@ TEST_P(TimedLines, WhoeverFallsBehindIsTold) {
     EXPECT_EQ(output->waitUntilDone(kPatience, status), 1u);
     EXPECT_EQ(takeCode(), -200016);
     EXPECT_EQ(board.takeDigitalOutput(), pattern);
+    output->stop(status);
+    EXPECT_EQ(takeCode(), -200016);
+}
+
+// Nobody has waited or written since.
+TEST_P(TimedLines, TheStopOfAnOutputTellsWhatItHasDiedOf) {
+    for (const i32 mechanism : kBuffered) {
+        for (const u32 total : {0, 9000}) {
+            SCOPED_TRACE(testing::Message() << total << " by " << mechanism);
+            task = makeTimed(kDigitalOutput, mechanism, total);
+            set(kOutputBufferSize, 3000u);
+            set(kRegenerationMode, kDoNotRegenerate);
+            write(*task, toValues(makePattern(3000)));
+            task->start(status);
+            tick(50);
+            task->stop(status);
+            EXPECT_EQ(takeCode(), total != 0 ? i32{kWarningStoppedEarly} : 0);
+            write(*task, toValues(makePattern(3000)));
+            task->start(status);
+            tick(3100);
+            task->stop(status);
+            EXPECT_LT(takeCode(), 0);
+        }
+    }
 }
 
 // A clock that finds the FIFO empty has missed a sample, or it is the one behind the last. Edges that come at
