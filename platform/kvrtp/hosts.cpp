@@ -19,12 +19,14 @@ void copyBytes(nKvRt100::iControlParameterBlock& from, nKvRt100::iControlParamet
 
 }  // namespace
 
-std::string_view resolveHost(std::string_view hostName) {
+bool isCurrentHost(std::string_view hostName) {
     std::array<char, 256> own{};
     gethostname(own.data(), own.size() - 1);
-    const bool isCurrent =
-        hostName.empty() || hostName == "localhost" || hostName == "127.0.0.1" || hostName == own.data();
-    return isCurrent ? nKvHostSim::tHostScope::getCurrentHost() : hostName;
+    return hostName.empty() || hostName == "localhost" || hostName == "127.0.0.1" || hostName == own.data();
+}
+
+std::string_view resolveHost(std::string_view hostName) {
+    return isCurrentHost(hostName) ? nKvHostSim::tHostScope::getCurrentHost() : hostName;
 }
 
 tReceivedBlocks::tReceivedBlocks(const std::string& hostName, nKvRt100::iControlParameterBlock* in,

@@ -10,6 +10,7 @@
 namespace nKvRt110 {
 
 // Empty, "localhost", 127.0.0.1 and the machine's own name mean the current host.
+bool isCurrentHost(std::string_view hostName);
 std::string_view resolveHost(std::string_view hostName);
 
 // The blocks of a control as its receiver on a host gets them: views that start at byte 0, or copies when the

@@ -2,6 +2,7 @@
 #include "kvtaskp_task/task.h"
 
 #include "kvdevcfgp/configuration.h"
+#include "kvrtp/hosts.h"
 #include "kvtaskp/tReport.h"
 
 namespace nKvExpert200 {
@@ -33,8 +34,9 @@ tTask::tTask(std::u16string_view hostName, tStatus2& status) {
     constexpr char16_t kLastNarrow = 0xFF;
     std::string narrowName;
     tryAllocate(&status.code, [&] {
-        hostName_ = hostName;
         narrowName.assign(hostName.begin(), hostName.end());
+        if (!nKvRt110::isCurrentHost(narrowName))
+            hostName_ = hostName;
     });
     if (std::ranges::any_of(hostName, [](char16_t unit) { return unit > kLastNarrow; }))
         raise(status, kStatusTextNotNarrow);

@@ -1,5 +1,6 @@
 // Tasks on the simulated boards, from attributes to volts.
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cmath>
 
@@ -272,6 +273,19 @@ TEST_P(TaskOnBoard, ALackOfMemoryAtAnyStepLeavesItUsable) {
         task->start(status);
         ASSERT_EQ(takeCode(), 0);
         task.reset();
+    }
+}
+
+TEST_P(TaskOnBoard, ThisMachineHasSeveralNames) {
+    std::array<char, 256> own{};
+    gethostname(own.data(), own.size() - 1);
+    for (const std::string_view name : {"localhost", "127.0.0.1", static_cast<const char*>(own.data())}) {
+        task = std::make_unique<tTask>(std::u16string(name.begin(), name.end()), status);
+        task->createChannel({}, u"Dev1/ai0", status);
+        EXPECT_EQ(task->getHostKind(), 0u);
+        f64 volts = 0;
+        EXPECT_EQ(task->read(&volts, 1, kPatience, status), 1u) << name;
+        EXPECT_NEAR(volts, 2.5, kVoltsPerCode);
     }
 }
 
