@@ -141,7 +141,9 @@ iAttribute* tTask::getExisting(i32 id, const tName& channelName, tStatus2& statu
     return nullptr;
 }
 
+// After an abort the task may be compiled by a thread that writes, while its owner changes it.
 void tTask::import(i32 id, std::span<const u8> record, const tName& channelName, tStatus2& status) {
+    const tRecursiveLockGuard step(steps_);
     const auto handOver = [&](iAttribute& attribute) {
         nKvBroker100::tBufferObjectReader reader(record);
         attribute.importUserDesiredValue(reader, status);

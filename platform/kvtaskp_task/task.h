@@ -73,6 +73,7 @@ class tTask final : public iTaskFacade,
     // The value in use: after a verify, the one that the board really has.
     template <class T>
     T getAttribute(tAttributeId<T> id, const tName& channelName, tStatus2& status) {
+        const tRecursiveLockGuard step(steps_);
         tAttribute<T>* const attribute = castToAttribute<T>(getExisting(id, channelName, status), status);
         T value{};
         tryAllocate(&status.code, [&] { value = attribute->getValue(status); });

@@ -3,6 +3,8 @@
 
 #include <cmath>
 
+#include "kvhostp/iThread.h"
+#include "kvhostp/tWorker.h"
 #include "kvtaskp_task/scriptedExperts.h"
 #include "kvtaskp_task/task.h"
 #include "support/allocations.h"
@@ -115,6 +117,23 @@ TEST_F(ScriptedTask, TheRuntimeGetsTheBlocksAsTheyWereLastFiled) {
     script.deployed.clear();
     task->reserve(status);
     EXPECT_EQ(script.deployed, (std::vector<u32>{1, 7}));
+}
+
+TEST_F(ScriptedTask, AValueThatComesDuringACompileCountsAtTheNext) {
+    create(u"Dev1/ao0");
+    std::optional<tWorker> owner;
+    script.whileCompiling = [&] {
+        script.whileCompiling = nullptr;
+        owner.emplace([&] { task->setAttribute(kOutputBufferSize, 7, status); });
+        tThreadUtility::sleep(20);
+    };
+    tStatus2 feeding;
+    task->commit(feeding);
+    owner.reset();
+    EXPECT_EQ(feeding.code, 0);
+    EXPECT_EQ(task->getAttribute(kOutputBufferSize, {}, status), 7u);
+    task->commit(status);
+    EXPECT_EQ(script.deployed.back(), 7u);
 }
 
 TEST_F(ScriptedTask, OnlyABlockThatWasAddedCanBeUpdated) {

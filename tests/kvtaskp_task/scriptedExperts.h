@@ -21,8 +21,9 @@ inline constexpr i32 kScriptedFailure = -12345;
 
 inline struct tScript {
     std::string journal;
-    std::string failing;       // the entry that fails
-    std::vector<i16> written;  // to the streams
+    std::string failing;                   // the entry that fails
+    std::function<void()> whileCompiling;  // called when an expert has read its values
+    std::vector<i16> written;              // to the streams
     std::vector<u32> deployed;
     u32 supervisors = 0;
 
@@ -190,6 +191,8 @@ class tExpert : public iDeviceExpert,
         block_.settings.value = size_.getValue(status);
         block_.settings.value != 0 ? block_.commit(0, status) : block_.uncommit(status);
         block_.settings.value = 999;  // too late
+        if (script.whileCompiling)
+            script.whileCompiling();
     }
 
     void addCommitControlOperations(tAdder& adder, tStatus2& status) override { add({1}, adder, status); }
