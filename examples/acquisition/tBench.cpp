@@ -5,6 +5,7 @@
 
 #include "acquisition/tSimulatedDevice.h"
 #include "kvhostp/tPlatformClock.h"
+#include "kvtaskp_task/task.h"
 
 namespace nAcquisition {
 
@@ -25,10 +26,16 @@ nSimulation::tBoard& tBench::getBoard() {
     return parts_->device.getBoard();
 }
 
+std::string describe(const tStatus2& status) {
+    tStatus2 own;
+    const std::u16string text = nKvExpert200::tTask(u"", own).describe(status);
+    return {text.begin(), text.end()};  // all names on the bench are ASCII
+}
+
 int toExitStatus(const tStatus2& status) {
     if (status.code >= 0)
         return EXIT_SUCCESS;
-    std::cerr << "failed with status " << status.code << ": " << describeStatusCode(status.code) << '\n';
+    std::cerr << describe(status) << '\n';
     return EXIT_FAILURE;
 }
 

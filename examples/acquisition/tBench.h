@@ -1,7 +1,7 @@
 #pragma once
 
 #include <memory>
-#include <string_view>
+#include <string>
 
 #include "kvdiagp/status.h"
 #include "simulation/tBoard.h"
@@ -23,6 +23,8 @@ class tBench {
     const std::unique_ptr<tParts> parts_;
 };
 
+// What has happened, where it arose and what it is about; empty when nothing has.
+std::string describe(const nKvDiag100::tStatus2& status);
 // What main answers, after it has told of an error.
 int toExitStatus(const nKvDiag100::tStatus2& status);
 

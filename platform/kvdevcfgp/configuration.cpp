@@ -298,6 +298,8 @@ void tDeviceConfiguration::getPhysicalChannelConfigurations(const tName& fullNam
     nKvExpert200::tPhysicalChannelConfiguration own;
     tryAllocate(&status.code, [&] { own.deviceIdentifier = path.substr(0, slash); });
     own.componentGUID = getDeviceGuidByDeviceIdentifier(own.deviceIdentifier, status);
+    if (status.code == kStatusNotInStore)
+        status.setDescription(nKvExpert200::tReport().add(nKvDiag100::kItemDevice, own.deviceIdentifier));
     own.deviceIdentifier = getDeviceIdentifier(own.componentGUID, status);
     const auto channels = getPhysicalChannels(own.componentGUID, status);
     tryAllocate(&status.code, [&] {

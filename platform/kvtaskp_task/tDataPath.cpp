@@ -5,6 +5,7 @@
 #include "kvdiagp/statusHelpers.h"
 #include "kvhostp/iSync.h"
 #include "kvhostp/tPlatformClock.h"
+#include "kvtaskp/tReport.h"
 #include "kvtaskp/terminals.h"
 #include "kvtaskp_task/tTaskExperts.h"
 
@@ -34,12 +35,19 @@ void tDataPath::findStream(const tTaskExperts& experts, tStatus2& status) {
         if (terminal == terminals.items.end())
             continue;
         if (primitiveID_ != nKvRt100::kNoPrimitiveID && primitiveID_ != terminal->getPrimitiveID())
-            return raise(status, kStatusNotSupported);
+            return refuse(experts, status);
         primitiveID_ = terminal->getPrimitiveID();
         frameWidth_ = terminal->getRawDataWidth();
     }
     if (primitiveID_ == nKvRt100::kNoPrimitiveID || frameWidth_ > std::tuple_size_v<tPiece>)
-        raise(status, kStatusNotSupported);
+        refuse(experts, status);
+}
+
+void tDataPath::refuse(const tTaskExperts& experts, tStatus2& status) {
+    tReport report;
+    for (const auto& channel : experts.getChannels())
+        report.channel(channel->getName());
+    raise(status, kStatusNotSupported, report);
 }
 
 void tDataPath::findExpressions(const tTaskExperts& experts, tStatus2& status) {

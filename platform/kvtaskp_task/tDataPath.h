@@ -38,6 +38,8 @@ class tDataPath {
     using tPiece = std::array<u8, 32 * 1024>;
 
     void findStream(const tTaskExperts& experts, nKvDiag100::tStatus2& status);
+    // Names the task's channels.
+    static void refuse(const tTaskExperts& experts, nKvDiag100::tStatus2& status);
     void findExpressions(const tTaskExperts& experts, nKvDiag100::tStatus2& status);
     u32 getPieceLength() const;  // in frames
     void scaleInput(const u8* frames, u32 count, tPiece& piece, f64* values,

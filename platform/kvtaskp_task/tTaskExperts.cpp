@@ -2,7 +2,7 @@
 
 #include <ranges>
 
-#include "kvdiagp/statusHelpers.h"
+#include "kvtaskp/tReport.h"
 
 namespace nKvExpert200 {
 
@@ -23,7 +23,11 @@ tTaskExperts::tExpert* tTaskExperts::provideExpert(const tPhysicalChannelConfigu
         entry.reset(new tExpert{nullptr, level.expertClassName, level.componentGUID, parent});
     });
     IkelmObjectEZPtr device = store.openObject(level.componentGUID, status);
-    auto expert = nKvBroker100::createByName<iDeviceExpert>(level.expertClassName, &status.code);
+    i32 result = status.code;
+    auto expert = nKvBroker100::createByName<iDeviceExpert>(level.expertClassName, &result);
+    if (expert == nullptr)
+        raise(status, result,
+              tReport().device(level.componentGUID).add(kItemPhysicalChannel, level.names));
     tryAllocate(&status.code, [&] { expert->initialize(&task, std::move(device), status); });
     if (status.code >= 0 && parent != nullptr)
         expert->setParentExpert(parent->expert.get(), status);
@@ -135,7 +139,7 @@ void tTaskExperts::exportAttributes(nKvBroker100::iObjectWriter& writer, tStatus
 
 void tTaskExperts::compile(tStatus2& status) {
     if (channels_.empty())
-        return raise(status, kStatusInconsistent);
+        return raise(status, kStatusInconsistent, tReport().add(kItemTaskChannelCount, 0u));
     forEachInUse(status, [&](const tExpert& entry) { entry.expert->analyzeChannels(status); });
     forEachInUse(status, [&](const tExpert& entry) {
         if (entry.parent == nullptr)

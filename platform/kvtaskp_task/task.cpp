@@ -62,7 +62,11 @@ tTask::tState tTask::getState() const {
 }
 
 std::u16string tTask::describe(const tStatus2& status) const {
-    return status.toString(tDeviceNameTranslator(configuration_.get()));
+    const std::string_view sentence = describeStatusCode(status.code);
+    std::u16string text(sentence.begin(), sentence.end());
+    if (!text.empty())
+        text += u'\n';
+    return text + status.toString(tDeviceNameTranslator(configuration_.get()));
 }
 
 // ---- Channels

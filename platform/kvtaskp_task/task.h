@@ -39,7 +39,8 @@ class tTask final : public iTaskFacade,
     ~tTask() override;
 
     tState getState() const;
-    std::u16string describe(const tStatus2& status) const;  // with the names of the devices
+    // What happened, in a sentence; then the code, its origin and what it is about. Devices have their names.
+    std::u16string describe(const tStatus2& status) const;
 
     // An empty name becomes the physical one. Both give back what is reserved; a running task refuses them.
     iChannelExpert* createChannel(const tName& name, const tName& physicalChannel, tStatus2& status);

@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <cmath>
+#include <functional>
 
 #include "kvhostp/iSync.h"
 #include "kvhostp/tWorker.h"
@@ -322,6 +323,33 @@ TEST_P(TaskOnBoard, RefusalsLeaveItAsItWas) {
     task->removeChannel(u"level", status);
     EXPECT_EQ(takeCode(), -200557);
     EXPECT_NEAR(acquire(*task), 0.1, 0.005);
+}
+
+TEST_P(TaskOnBoard, TellsWhatAnEverydayMistakeIsAbout) {
+    const auto create = [&](const char16_t* channel) { task->createChannel(u"", channel, status); };
+    const struct {
+        std::function<void()> make;
+        i32 code;
+        std::string subject;
+    } mistakes[] = {
+        {[&] { create(u"Dv1/ai0"); }, kStatusNotInStore, "Device: Dv1"},
+        {[&] { create(u"Dev1/a0"); }, kStatusNoSuchChannel, "Device: Dev1; Physical channel: a0"},
+        {[&] { create(u"Dev1/ctr0"); }, kStatusObjectMissing, "Device: Dev1; Physical channel: ctr0"},
+        {[&] {
+             task->write(std::array{1.0, 1.0}.data(), 1, 0, status);
+         },
+         kStatusNotSupported, "Channel: level; Channel: DEV1/AI1"},
+        {[&] { tTask(u"", status).start(status); }, kStatusInconsistent, "Number of channels: 0"},
+    };
+    for (const auto& mistake : mistakes) {
+        mistake.make();
+        const std::string code = "\nError " + std::to_string(mistake.code) + " (";
+        EXPECT_TRUE(describe().starts_with(std::string(describeStatusCode(mistake.code)) + code))
+            << describe();
+        EXPECT_TRUE(describe().ends_with(")\n" + mistake.subject)) << describe();
+        EXPECT_EQ(takeCode(), mistake.code);
+    }
+    EXPECT_EQ(describe(), "");
 }
 
 TEST_P(TaskOnBoard, AnExportedConfigurationCanBeImported) {
