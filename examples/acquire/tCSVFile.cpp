@@ -6,10 +6,8 @@
 
 #include <cerrno>
 #include <charconv>
-#include <cstring>
+#include <chrono>
 #include <filesystem>
-
-#include "tOptions.h"
 
 tCSVFile::tCSVFile(const std::string& path, u32 channels) : name_(path), channels_(channels) {
     if (path != "-") {
@@ -21,7 +19,12 @@ tCSVFile::tCSVFile(const std::string& path, u32 channels) : name_(path), channel
         if (isReplaceable) {
             std::error_code error;
             place_ = std::filesystem::weakly_canonical(path, error);  // a link stays a link
+            if (error) {
+                errno = error.value();
+                refuse();
+            }
             temporary_ = place_ + ".part" + std::to_string(getpid());
+            unlink(temporary_.c_str());  // of an earlier process of this number that was killed
         }
         file_ = open(isReplaceable ? temporary_.c_str() : path.c_str(),
                      O_WRONLY | O_CLOEXEC | (isReplaceable ? O_CREAT | O_EXCL : 0), 0666);
@@ -72,13 +75,19 @@ void tCSVFile::writeScans(const Sample* samples, u32 scans, Format... format) {
     flush();
 }
 
+// A signal ends the wait for a reader who has taken nothing for a second.
 void tCSVFile::flush() {
+    using tClock = std::chrono::steady_clock;
+    constexpr std::chrono::seconds kPatience(1);
+    tClock::time_point lastMove = tClock::now();
     for (std::size_t done = 0; done < text_.size();) {
         const ssize_t count = ::write(file_, text_.data() + done, text_.size() - done);
-        if (count >= 0)
-            done += static_cast<std::size_t>(count);
-        else if (errno != EINTR || name_ == "-")  // a signal ends the wait for who doesn't read any more
+        if (count < 0 && (errno != EINTR || tClock::now() - lastMove > kPatience))
             refuse();
+        if (count > 0) {
+            done += static_cast<std::size_t>(count);
+            lastMove = tClock::now();
+        }
     }
     text_.clear();
 }
@@ -93,8 +102,6 @@ void tCSVFile::complete() {
 }
 
 void tCSVFile::refuse() const {
-    const char* const reason = std::strerror(errno);
-    if (!temporary_.empty())
-        unlink(temporary_.c_str());
-    throw tMisuse("can't write " + (name_ == "-" ? "to standard output" : name_) + ": " + reason);
+    throw std::system_error(errno, std::generic_category(),
+                            "can't write " + (name_ == "-" ? "to standard output" : name_));
 }

@@ -5,7 +5,7 @@
 #include "kvhostp/hostTypes.h"
 
 // Scans as lines of text: the number of the scan, then one value for each channel. A file takes its place,
-// that of an older one too, when it is complete. Throws tMisuse when it can't be written.
+// that of an older one too, when it is complete. Throws std::system_error when it can't be written.
 class tCSVFile {
   public:
     tCSVFile(const std::string& path, u32 channels);  // "-": standard output

@@ -46,6 +46,12 @@ f64 toNumber(const tArgument& argument) {
     return number;
 }
 
+// To five digits, upwards, so that the figure we show is one that we take.
+f64 getLeastRate(const nAcquisition::tLimits& limits) {
+    const f64 scale = std::pow(10, 4 - std::floor(std::log10(limits.minimumRate)));
+    return std::ceil(limits.minimumRate * scale) / scale;
+}
+
 const nSylRLP100::tBoardDescriptor* toBoard(const tArgument& argument) {
     const auto boards = nAcquisition::getSimulatedBoards();
     const auto board = std::ranges::find(boards, argument.value, &nSylRLP100::tBoardDescriptor::name);
@@ -103,7 +109,7 @@ std::string listBoards() {
         std::snprintf(line.data(), line.size(), "  %-9s  %8u  %4u  +-%-2g V   %.5g to %.0f\n",
                       std::string(board->name).c_str(), limits.channels,
                       board->aiRecord->converter->parameters->resolution,
-                      limits.usualRange.maximum.toDouble(), limits.minimumRate, limits.maximumRate);
+                      limits.usualRange.maximum.toDouble(), getLeastRate(limits), limits.maximumRate);
         text += line.data();
     }
     return text;
@@ -136,8 +142,8 @@ tOptions parseOptions(std::span<const char* const> arguments) {
     const nAcquisition::tLimits limits = nAcquisition::getLimits(*wishes.board);
     const f64 channels = wishes.channels.value_or(limits.channels);
     checkCount(wishes, "channels", channels, 1, limits.channels);
-    const f64 rate = wishes.rate.value_or(std::max(kUsualRate, limits.minimumRate));
-    checkRange(wishes, "scans per second", rate, limits.minimumRate, limits.maximumRate);
+    const f64 rate = wishes.rate.value_or(std::max(kUsualRate, getLeastRate(limits)));
+    checkRange(wishes, "scans per second", rate, getLeastRate(limits), limits.maximumRate);
     checkCount(wishes, "scans", wishes.scans, limits.minimumScans, limits.maximumScans);
     return {.board = wishes.board,
             .channels = static_cast<u32>(channels),
@@ -162,6 +168,7 @@ std::string getHelp() {
            "codes, ai0 from 0 on, ai1 from 10000 on and so forth, as far as the converter's bits reach and\n"
            "then round again, so that a sample that is lost, doubled or swapped would show.\n\n"
            "FILE takes its place when it is complete. Ctrl-C ends the acquisition early: what has come till\n"
-           "then is shown or written. The exit status is then 130, 2 when something can't be done as asked,\n"
-           "and 1 when the acquisition fails.\n";
+           "then is shown or written. The exit status is 2 when something can't be done as asked, 1 when "
+           "the\n"
+           "acquisition fails, and that of the signal, 130 for Ctrl-C, when one has ended it.\n";
 }

@@ -2,13 +2,11 @@
 
 #include <unistd.h>
 
-#include <cerrno>
 #include <cstdio>
-#include <cstring>
 #include <utility>
 
-tReceiver::tReceiver(const tOptions& options, const volatile std::sig_atomic_t& isInterrupted)
-    : options_(options), isInterrupted_(isInterrupted), table_(options.channels, options.isRaw) {
+tReceiver::tReceiver(const tOptions& options, const volatile std::sig_atomic_t& endingSignal)
+    : options_(options), endingSignal_(endingSignal), table_(options.channels, options.isRaw) {
     if (!options.csvPath.empty())
         file_.emplace(options.csvPath, options.channels);
 }
@@ -33,7 +31,7 @@ void tReceiver::hideProgress() {
         std::fprintf(stderr, "\r\x1b[K");
 }
 
-bool tReceiver::finish() {
+void tReceiver::finish() {
     hideProgress();
     if (scans_ != 0 && file_)
         file_->complete();
@@ -41,7 +39,4 @@ bool tReceiver::finish() {
         table_.print();
     std::fprintf(options_.csvPath == "-" ? stderr : stdout, "%u scans of %u channels at %.7g Hz in %.2f s\n",
                  scans_, options_.channels, rate_, std::chrono::duration<f64>(end_ - begin_).count());
-    if (std::fflush(stdout) != 0)
-        throw tMisuse(std::string("can't write to standard output: ") + std::strerror(errno));
-    return scans_ == options_.scans;
 }

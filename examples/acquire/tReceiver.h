@@ -9,14 +9,14 @@
 #include "tTable.h"
 
 // Takes the scans as they come, into a file or a table, and shows on a terminal how far a long acquisition
-// is. Throws tMisuse for what can't be written.
+// is. Throws std::system_error for what can't be written.
 class tReceiver {
   public:
-    tReceiver(const tOptions& options, const volatile std::sig_atomic_t& isInterrupted);
+    tReceiver(const tOptions& options, const volatile std::sig_atomic_t& endingSignal);
     ~tReceiver() { hideProgress(); }
 
     void begin(f64 rate);
-    u32 countWanted() const { return isInterrupted_ != 0 ? 0 : options_.scans - scans_; }
+    u32 countWanted() const { return endingSignal_ != 0 ? 0 : options_.scans - scans_; }
     // Sample: f64 for volts, i16 for codes.
     template <class Sample>
     void take(const Sample* samples, u32 scans) {
@@ -26,8 +26,7 @@ class tReceiver {
             table_.add(samples, scans);
         count(scans);
     }
-    // Completes the file or prints the table, and sums up. Answers whether all scans have come.
-    bool finish();
+    void finish();  // completes the file or prints the table, and sums up
 
   private:
     using tClock = std::chrono::steady_clock;
@@ -36,7 +35,7 @@ class tReceiver {
     void hideProgress();
 
     const tOptions& options_;
-    const volatile std::sig_atomic_t& isInterrupted_;
+    const volatile std::sig_atomic_t& endingSignal_;
     std::optional<tCSVFile> file_;
     tTable table_;
     f64 rate_ = 0;

@@ -22,9 +22,10 @@ void writeStandIn(std::string_view name) {
     std::filesystem::create_directories(path.parent_path());
     const std::vector<u8> image = tImageFolder::makeStandIn(name);
     std::ofstream file(path, std::ios::binary);
-    file.exceptions(std::ios::failbit | std::ios::badbit);
     file.write(reinterpret_cast<const char*>(image.data()), std::ssize(image));
     file.close();
+    if (!file)
+        throw std::system_error(errno, std::generic_category(), "can't write " + path.string());
 }
 
 }  // namespace
@@ -44,7 +45,10 @@ std::shared_ptr<tImageFolder> tImageFolder::provide(const nSylRLP100::tBoardDesc
 }
 
 tImageFolder::tImageFolder() {
-    std::string name = std::filesystem::temp_directory_path() / "sylrp-XXXXXX";
+    std::error_code error;
+    std::string name = std::filesystem::temp_directory_path(error) / "sylrp-XXXXXX";
+    if (error)
+        throw std::system_error(error, "there is no temporary folder");
     if (mkdtemp(name.data()) == nullptr)
         throw std::system_error(errno, std::generic_category(), "can't make " + name);
     root_ = name;

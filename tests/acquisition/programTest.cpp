@@ -1,10 +1,16 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <poll.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 
 #include <charconv>
+#include <csignal>
 #include <filesystem>
 #include <fstream>
+#include <regex>
 #include <sstream>
+#include <thread>
 
 #include "acquisition/tSimulatedDevice.h"
 
@@ -25,16 +31,30 @@ class Acquire : public testing::Test {
     Acquire() { fs::create_directories(folder); }
     ~Acquire() override { fs::remove_all(folder); }
 
-    // Answers the exit status.
-    int run(const std::string& arguments, const std::string& launcher = "") {
-        const std::string command =
-            "cd " + folder.string() + " && " + launcher + " " ACQUIRE " " + arguments + " >output 2>errors";
+    // Answers the exit status, or the negative number of the signal that has ended the program. The arguments
+    // may redirect it.
+    int run(const std::string& arguments, const std::string& launcher = "exec") {
+        const std::string command = "cd " + folder.string() +
+                                    " && export TMPDIR=. && exec >output 2>errors; " + launcher +
+                                    " " ACQUIRE " " + arguments;
         const int status = std::system(command.c_str());
         output = readFile(folder / "output");
         errors = readFile(folder / "errors");
         fs::remove(folder / "output");
         fs::remove(folder / "errors");
-        return WEXITSTATUS(status);
+        return WIFSIGNALED(status) ? -WTERMSIG(status) : WEXITSTATUS(status);
+    }
+
+    // The program gets the signal when the condition holds, and ignores SIGHUP, as under nohup. If it lives
+    // on for 20 seconds, it is killed.
+    int runAndSignal(const std::string& signal, const std::string& condition, const std::string& arguments) {
+        std::ofstream(folder / "launch")
+            << "trap '' HUP; (isThere() { sleep $1; kill -0 $$ || exit; }\n"
+            << "until [ " << condition << " ]; do isThere 0.01; done; kill -" << signal << " $$\n"
+            << "for n in $(seq 200); do isThere 0.1; done; kill -KILL $$) 2>/dev/null & exec \"$@\"";
+        const int status = run(arguments, "exec sh launch");
+        fs::remove(folder / "launch");
+        return status;
     }
 
     // Of each code, by the gain that a newer board's EEPROM holds for 10 V.
@@ -134,8 +154,23 @@ TEST_F(Acquire, ListsItsOptionsAndEveryBoard) {
     EXPECT_EQ(run("--help"), 0);
     EXPECT_EQ(errors, "");
     EXPECT_NE(output.find("--transfer"), std::string::npos);
-    for (const nSylRLP100::tBoardDescriptor* board : getSimulatedBoards())
-        EXPECT_NE(output.find(board->name), std::string::npos) << board->name;
+    const std::string help = output;
+    for (const nSylRLP100::tBoardDescriptor* board : getSimulatedBoards()) {
+        const std::string name(board->name);
+        std::smatch rates;
+        ASSERT_TRUE(std::regex_search(help, rates, std::regex(name + ".* V +(\\S+) to (\\S+)\n"))) << name;
+        for (const std::string rate : {rates[1], rates[2]}) {
+            EXPECT_EQ(run("--scans 1 --board " + name + " --rate " + rate), 2);
+            EXPECT_NE(errors.find("scans, not 1\n"), std::string::npos) << errors;  // the rate is fine
+        }
+    }
+}
+
+TEST_F(Acquire, TellsWhatTheTemporaryFolderHasNoRoomFor) {
+    EXPECT_EQ(run("--board PCI-R750", "ulimit -f 1; exec"), 2);
+    EXPECT_TRUE(errors.starts_with("acquire: can't write ./sylrp-")) << errors;
+    EXPECT_TRUE(errors.ends_with(": File too large\n")) << errors;
+    EXPECT_TRUE(fs::is_empty(folder));
 }
 
 TEST_F(Acquire, RefusesInOneLineWhatCannotBeDone) {
@@ -156,7 +191,7 @@ TEST_F(Acquire, RefusesInOneLineWhatCannotBeDone) {
         {"--board R754", "no board \"R754\""},
         {"--board PCI-R745 --rate 19999", "20000 to 10000000 scans per second"},
         {"--board PCI-R740 --rate 999", "1000 to 5000000 scans per second"},
-        {"--board PCI-R750 --rate 1.19", "1.192092896 to 800000 scans per second"},
+        {"--board PCI-R750 --rate 1.19", "1.1921 to 800000 scans per second"},
         {"--board PCI-R741 --channels 3", "1 to 2 channels"},
         {"--transfer fast", "\"interrupt\""},
         {"--raw=1", "--raw takes no value"},
@@ -164,6 +199,8 @@ TEST_F(Acquire, RefusesInOneLineWhatCannotBeDone) {
         {"--csv missing/samples.csv", "missing/samples.csv: No such file"},
         {"--csv .", "Is a directory"},
         {"--csv /dev/full", "No space left"},
+        {"--help >/dev/full", "No space left"},
+        {"--csv - >&-", "Bad file descriptor"},
     };
     for (const auto& row : cases) {
         SCOPED_TRACE(row.arguments);
@@ -175,18 +212,54 @@ TEST_F(Acquire, RefusesInOneLineWhatCannotBeDone) {
     }
 }
 
+constexpr const char* kSamplesCome = "-s samples.csv.part$$";
+
 TEST_F(Acquire, KeepsWhatCameUntilItWasInterrupted) {
     std::ofstream(folder / "samples.csv") << "older";
     fs::create_symlink("samples.csv", folder / "link.csv");
-    std::ofstream(folder / "interrupt") << "\"$@\" & until [ -s samples.csv.part$! ]; do sleep 0.01; done\n"
-                                           "kill -INT $!; wait $!";
-    EXPECT_EQ(run("--scans 1e9 --csv link.csv", "timeout 60 sh interrupt"), 130);
+    EXPECT_EQ(runAndSignal("INT", kSamplesCome, "--scans 1e9 --csv link.csv"), -SIGINT);
     EXPECT_EQ(errors, "");
     const u64 scans = countScans(readFile(folder / "samples.csv"), 4);
     EXPECT_GT(scans, 0u);
     EXPECT_TRUE(output.starts_with(std::to_string(scans) + " scans of 4 channels")) << output;
     EXPECT_TRUE(fs::is_symlink(folder / "link.csv"));
-    EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 3);
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 2);
+}
+
+TEST_F(Acquire, GoesOnAfterASignalThatItsParentIgnores) {
+    EXPECT_EQ(runAndSignal("HUP", kSamplesCome, "--rate 1000 --csv samples.csv"), 0);
+    EXPECT_EQ(countScans(readFile(folder / "samples.csv"), 4), 1000u);
+}
+
+TEST_F(Acquire, EndsByOneSignalWhileItsReaderHasStopped) {
+    for (const char* const place : {"pipe", "- >pipe"}) {
+        ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);
+        pollfd reader{open((folder / "pipe").c_str(), O_RDWR | O_NONBLOCK), POLLOUT, 0};
+        std::jthread watcher([&](const std::stop_token& end) {
+            while (poll(&reader, 1, 0) == 1 && !end.stop_requested())
+                std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            std::ofstream(folder / "full") << "yes";
+        });
+        const std::string arguments = "--board PCI-R750 --rate 5e5 --scans 1e7 --csv " + std::string(place);
+        EXPECT_EQ(runAndSignal("TERM", "-s full", arguments), -SIGTERM) << place;
+        EXPECT_EQ(errors.find("acquire:"), std::string::npos) << errors;
+        watcher = {};
+        close(reader.fd);
+        EXPECT_TRUE(fs::remove(folder / "pipe") && fs::remove(folder / "full"));
+        EXPECT_TRUE(fs::is_empty(folder)) << "left behind";
+    }
+}
+
+TEST_F(Acquire, TidiesUpWhenItsReaderHasGone) {
+    run("--board PCI-R750 --rate 5e5 --scans 1e7 --csv - | head -n 1", "");
+    EXPECT_EQ(output, "scan,ai0,ai1,ai2,ai3\n");
+    EXPECT_EQ(errors, "");
+    EXPECT_TRUE(fs::is_empty(folder));
+}
+
+TEST_F(Acquire, WritesItsSummaryNowhereElse) {
+    EXPECT_EQ(run("--csv samples.csv >&-"), 2);
+    EXPECT_EQ(countScans(readFile(folder / "samples.csv"), 4), 1000u);
 }
 
 }  // namespace
