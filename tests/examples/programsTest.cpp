@@ -7,7 +7,7 @@
 
 namespace {
 
-// What a program of examples/programs prints. It must succeed.
+// What a program prints. It must succeed.
 std::string run(const std::string& program) {
     std::string output;
     FILE* const pipe = popen(("'" PROGRAMS "/" + program + "'").c_str(), "r");
@@ -17,6 +17,10 @@ std::string run(const std::string& program) {
         output += static_cast<char>(letter);
     EXPECT_EQ(pclose(pipe), 0) << output;
     return output;
+}
+
+TEST(Programs, ThatOfTheReadmeReadsVolts) {
+    EXPECT_EQ(run("readme/volts"), "100 samples, the first of 1.25 V\n");
 }
 
 TEST(Programs, TheWaveformIsTwoPeriodsOfASineAtThePin) {
