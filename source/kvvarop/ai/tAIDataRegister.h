@@ -37,7 +37,7 @@ class tAIDataRegister {
         return done;
     }
 
-    // Of a word that has only one.
+    // Takes the sample of a word that has only one.
     u16 takeSample() const {
         u16 pair[2];
         takeWords(pair, 1);

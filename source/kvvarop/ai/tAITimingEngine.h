@@ -24,9 +24,9 @@ struct tAITimingFields {
 
 // What one chip does or wants otherwise than the other.
 struct tAITimingHabits {
-    std::string_view unit;  // of its reports
+    std::string_view unit;  // named in its reports
     u32 siSourceOfOverride;
-    bool checksEveryChoice;  // else the sources of conversions and scans and two options go as given
+    bool checksEveryChoice;  // else the sources of conversions and scans, and two options, are not checked
     bool holdsEveryExternalConversion;  // also without a sample clock
     bool keepsScanStart;                // an uncommit leaves its source, the clock override and the SI option
     bool alwaysSelectsRecordStart;      // also without a sample clock
@@ -283,7 +283,7 @@ void tAITimingEngine<Chip>::arm(nKvDiag100::tStatus2& status) {
     const bool convertsExternally = settings_.convertsExternally();
     const bool isClocked = settings_.timingMode == kSampleClocked;
     if (settings_.timingMode == kTriggeredScans)
-        select(kFields.recordStart, {kConstantLow, 1, 0, 0}, status);  // true at once
+        select(kFields.recordStart, {kConstantLow, 1, 0, 0}, status);  // a trigger that is true at once
     const bool isClockedFromOutside = isClocked && convertsExternally;
     setHoldBits(
         settings_.timingMode >= kTriggeredScans && convertsExternally && settings_.internalConvert == 1,
@@ -338,7 +338,7 @@ void tAITimingEngine<Chip>::uncommit(nKvDiag100::tStatus2& status) {
         set(kFields.convertPolarity, 0, own);
         set(kFields.siOption, 0, own);
         releaseScans(own);
-        nKvDiag100::tStatus2 dropped;  // a choice that failed the commit
+        nKvDiag100::tStatus2 dropped;  // for the choices that the commit has refused already
         releaseRecord(kTranslators.recordReference(settings_.recordReference.source, dropped), own);
         if constexpr (kHabits.keepsScanStart) {
             set(kFields.scanStart.source, kTranslators.scanStart(settings_.scanStart.source, dropped), own);

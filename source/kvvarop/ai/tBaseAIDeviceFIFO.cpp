@@ -72,7 +72,8 @@ void tBaseAIDeviceFIFO::setWaitThreshold(u32 threshold, tStatus2& status, bool f
     if (status.code < 0)
         return;
     waitThreshold_ = threshold;
-    // A full FIFO is emptied: a rest would make it full again in the middle of a scan, which then overflows.
+    // Where the condition is a full FIFO, a reader goes on until it is empty. What was left would make it
+    // full again in the middle of a scan, and it would overflow.
     isReadyAtHalf_ = threshold != 0 && getDataInterruptCondition(status) == kHalfFull;
     stageRequest(status);
     if (flushesNow)

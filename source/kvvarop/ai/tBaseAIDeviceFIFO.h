@@ -67,8 +67,9 @@ class tBaseAIDeviceFIFO {
     virtual bool isStatusBitSet(nKvDiag100::tStatus2& status) = 0;  // the latch of an overflow
     virtual void clear(nKvDiag100::tStatus2& status) = 0;
 
-    // At the end of a record. Lets DMA take the last words, which do not fill the FIFO to the level at which
-    // it asks for DMA; of a record that was held, so many samples up to the last one.
+    // Both are for the end of a record. The first lets DMA take the last words, which do not fill the FIFO to
+    // the level at which it asks for DMA. The second lets DMA take this number of last samples of a record
+    // that the board's memory has held.
     virtual void releaseLastWords(nKvDiag100::tStatus2& status) = 0;
     virtual void keepLastSamples(u64, nKvDiag100::tStatus2&) {}
 
@@ -83,17 +84,18 @@ class tBaseAIDeviceFIFO {
     void setWaitThreshold(u32 threshold, nKvDiag100::tStatus2& status, bool flushesNow);
     void setWaitThresholdKind(u32 kind, nKvDiag100::tStatus2& status, bool flushesNow);
     bool isDataReady(nKvDiag100::tStatus2& status);
-    // Right after a look that found it not empty: so many samples are surely there.
+    // The samples that are surely there, right after a look that found the FIFO not empty.
     virtual u32 countReady(nKvDiag100::tStatus2& status) {
         return isHalfFull(status) ? getCapacity() / 2 : 1;
     }
-    // Those that wait for others to fill a word; to be trusted when a later look finds no word.
+    // The samples that wait for others to fill a word. The number is right only if a later look finds no
+    // whole word.
     virtual u32 countSingleSamples(nKvDiag100::tStatus2& status) { return isEmpty(status, true) ? 0 : 1; }
 
     u32 getSize() const { return geometry_.size; }
     // These count samples.
     virtual u32 getCapacity() const { return geometry_.size / geometry_.sampleSize; }
-    // A part of the first word may be gone.
+    // The samples that a FIFO surely holds when it overflows. A part of the first word may be gone.
     virtual u32 getLeastAtOverflow() const { return getCapacity() - 1; }
     virtual u32 getMostPerInterrupt() const { return 2 * getCapacity(); }
     u32 getSampleSize() const {

@@ -18,7 +18,7 @@ void tBaseAIScanningFrontEndPrimitive::commit(tStatus2& status) {
     nSylRLP100::undoOnError(status, [this](tStatus2& own) { uncommit(own); });
 }
 
-// A task may stay committed from run to run.
+// A task may stay committed from run to run, so this programs what each run needs anew.
 void tBaseAIScanningFrontEndPrimitive::prepareRun(tStatus2& status) {
     if (status.code >= 0 && (isProgrammedForEachRun(status) || hasHardwareForgotten()))
         program(status);

@@ -22,8 +22,8 @@ class tBaseAIScanningFrontEndPrimitive {
     // The entry to be changed; the hardware takes the change at the next commit. Null: no such entry.
     tAIChannelEntry* changeChannel(u32 index);
 
-    // The supervisor's word that the list is another one. A list that the hardware has not taken yet is
-    // programmed in any case.
+    // The supervisor says here whether the channel list differs from the last one. A list that the hardware
+    // has not taken yet is programmed in any case.
     bool isChanged = true;
 
   protected:

@@ -4,7 +4,7 @@ namespace nSylP100 {
 
 using nKvDiag100::tStatus2;
 
-// What is nobody's turn without a tap: then samples stay in the FIFO.
+// Without a tap this does nothing, and the samples stay in the FIFO.
 template <void (tBaseAITap::*kOperation)(tStatus2&)>
 void tBaseAISubsystem::callTap(tBaseAISubsystem& all, tStatus2& status) {
     if (all.activeTap_ != nullptr)
@@ -42,7 +42,7 @@ void tBaseAISubsystem::createTaps(const nKvBroker100::tGUID& device, const nSylR
     dmaTap = std::make_unique<tBaseAIDMATap>(*dataPath, *frontEnd, *converter, *engine, *fifo, status);
 }
 
-// A run that nobody has ended must not see its parts go.
+// Ends a run that is still going on, before its primitives are deleted.
 tBaseAISubsystem::~tBaseAISubsystem() {
     endRun();
 }
@@ -66,7 +66,7 @@ void tBaseAISubsystem::armAll(tStatus2& status) {
     reportCounterDMA(kStatusCounter0UsesDMA, status);
     if (status.code < 0)
         return;
-    activeTap_ = findReservedTap();   // which refuses when it has not been committed
+    activeTap_ = findReservedTap();   // a tap that has not been committed refuses to arm
     dataPath->awaitLastConversion();  // of a run that was stopped a moment ago
     frontEnd->prepareRun(status);
     fifo->clear(status);

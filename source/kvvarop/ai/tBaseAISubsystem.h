@@ -27,7 +27,7 @@ class tBaseAISubsystem {
     void disarmAll(nKvDiag100::tStatus2& status);
     void uncommitAll(nKvDiag100::tStatus2& status);
 
-    // In the order in which they stand on each other; each has a pool of its own at the driver.
+    // The taps use the members above them. The driver has a pool for each member but the data path.
     std::unique_ptr<iAIDataPath> dataPath;
     std::unique_ptr<tBaseAIScanningFrontEndPrimitive> frontEnd;
     std::unique_ptr<tBaseAIADC> converter;
@@ -40,7 +40,7 @@ class tBaseAISubsystem {
     std::unique_ptr<tBaseAIInterruptTap> interruptTap;
 
   protected:
-    // And the wait for the sample clock: all that stands on the five primitives of a generation.
+    // Creates the taps and the wait for the sample clock, when the generation has made the other primitives.
     void createTaps(const nKvBroker100::tGUID& device, const nSylRLP100::tAIRecord& record,
                     const tDeviceWindows& windows, const tBaseAIImmediateDMATap::tPort& port,
                     std::string_view lastSamplesUnit, nKvDiag100::tStatus2& status);
@@ -52,7 +52,7 @@ class tBaseAISubsystem {
     static const std::array<nKvDiag100::tStep<tBaseAISubsystem>, 4> kArm;
     template <void (tBaseAITap::*kOperation)(nKvDiag100::tStatus2&)>
     static void callTap(tBaseAISubsystem& all, nKvDiag100::tStatus2& status);
-    void endRun();  // that is still going on
+    void endRun();  // if one is still going on
     tBaseAITap* findReservedTap() const;
 
     tBaseAITap* activeTap_ = nullptr;  // from commit to uncommit

@@ -106,7 +106,7 @@ void tBaseAITimingControllerPrimitive::addLastConvertObserver(iLastConvertObserv
     markChanged();
 }
 
-// Somebody else may keep the interrupt on.
+// The list changes in an atomic sequence, because another observer may keep the interrupt on.
 template <class Observer>
 void tBaseAITimingControllerPrimitive::removeObserver(tObserverList<Observer>& list, Observer& observer) {
     nSylRLP100::runDropped(
@@ -230,11 +230,12 @@ void tBaseAITimingControllerPrimitive::finishSampleEnd(tStatus2& status) {
 // ---- The end of a record
 //
 // The interrupt and the task may both report it; the first of them counts. Both do so under the interrupt
-// lock, and the deferred part is taken from the observers one by one, so whoever comes second finds nothing
-// left to do.
+// lock, and the work for the secondary stage is taken from the observers one by one, so whoever comes second
+// finds nothing left to do.
 
-// The last record's interrupt may be under way, and its acknowledge would take the end of this one with it.
-// Or it is still to come, and would pass for that end.
+// The interrupt of the last record may still be running; its acknowledge would then clear the end of the new
+// record too. Or it is still to come, and would be taken for that end. So the new record starts in an atomic
+// sequence, after an acknowledge if the observer has not heard of the last end.
 void tBaseAITimingControllerPrimitive::startNextRecord(std::atomic<bool>& hasEnded, tStatus2& status) {
     nSylRLP100::runAtomically(&bus_, status, [&] {
         if (!hasEnded.exchange(false))
@@ -260,7 +261,8 @@ void tBaseAITimingControllerPrimitive::handleRecordEnd(tStatus2& status) {
     const bool hadEnded = hasRecordEnded_;
     if (!hadEnded)
         hammerStop(status);
-    // In any case, for the interrupt may still be telling the observers, or be on its way.
+    // The task tells the observers in any case, because the interrupt may be telling them just now, or be on
+    // its way.
     nSylRLP100::runAtomically(&bus_, status, [this] {
         if (!hasRecordEnded_)
             wasCutOff_ = !recordEnd_.isAsserted();

@@ -15,7 +15,8 @@ namespace nSylP100 {
 // record, which the interrupt and the task may both report.
 class tBaseAITimingControllerPrimitive {
   public:
-    // A scan has begun; a scan is in the FIFO; the last scan of a record has begun.
+    // The three kinds of observers hear that a scan has begun, that a scan is in the FIFO, and that the last
+    // scan of a record has begun.
     class iSampleStartObserver {
       public:
         virtual ~iSampleStartObserver() = default;
@@ -96,11 +97,11 @@ class tBaseAITimingControllerPrimitive {
     virtual void start(nKvDiag100::tStatus2& status) = 0;
     // Ends the record if it has not ended by itself, and returns when its observers know.
     void handleRecordEnd(nKvDiag100::tStatus2& status);
-    // Stops at once, at every level.
+    // ISR-safe. Stops the engine at once.
     virtual void hammerStop(nKvDiag100::tStatus2& status) = 0;
     virtual void disarm(nKvDiag100::tStatus2& status) = 0;
     virtual void uncommit(nKvDiag100::tStatus2& status) = 0;
-    // After a run that was cut off the counters hold its rest.
+    // Loads the counters again. After a run that was cut off they still hold what was left of it.
     virtual void reprogramIfNeeded(nKvDiag100::tStatus2& status) = 0;
 
     bool isRunning() const { return state_.is(tPrimitiveState::kRunning); }
@@ -159,7 +160,8 @@ class tBaseAITimingControllerPrimitive {
     void removeSampleEndObserver(iSampleEndObserver& observer);
     void removeLastConvertObserver(iLastConvertObserver& observer);
     void enableSampleStartInterrupt(nKvDiag100::tStatus2& status);
-    // One record after another. An observer keeps in `hasEnded` whether it has been told of the record's end.
+    // Starts the next record of a run that has several. An observer keeps in `hasEnded` whether it has been
+    // told of the last record's end.
     void startNextRecord(std::atomic<bool>& hasEnded, nKvDiag100::tStatus2& status);
 
   protected:

@@ -19,7 +19,7 @@ void tBaseAIWFNSCPrimitive::commit(tStatus2& status) {
     uncommit(status);
     setTimeout(timeout_, status);
     if (!settings.polls) {
-        if (clockEvent_ == nullptr)  // stays, for a cancel may hold it
+        if (clockEvent_ == nullptr)  // never deleted: a cancel may be using it
             clockEvent_.reset(syncOpen({.kind = kSyncEvent, .objectType = 44}, &status.code));
         engine_.addSampleStartObserver(*this, status, false);
     }
@@ -87,7 +87,7 @@ void tBaseAIWFNSCPrimitive::waitPolling(tStatus2& status) {
         reportLate(status);
 }
 
-// The clock is usually about to come, so the first looks do without the time.
+// The next clock is usually about to come, so the first looks do not ask for the time.
 void tBaseAIWFNSCPrimitive::pollSampleStart(tStatus2& status) {
     constexpr u32 kQuickLooks = 5;
     for (u32 looks = 0; !converter_.isSampleStartPending(status) && !isStopRequested_ && status.code >= 0;

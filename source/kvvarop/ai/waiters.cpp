@@ -32,7 +32,7 @@ bool tBlockingWaiter::wait(tStatus2& status) {
     return true;
 }
 
-// The scan's own signal may come after its samples.
+// Clears the scan's signal, which may come after its samples.
 void tBlockingWaiter::onScanComplete() {
     scanEnd_->wait(0, nullptr);
 }

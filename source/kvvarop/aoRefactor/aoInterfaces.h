@@ -7,7 +7,8 @@
 // channel, one FIFO of samples, and the timing engine that moves them from there to the DACs.
 namespace nSylP100 {
 
-// What the first stage of a handler answers, at interrupt level.
+// What a handler answers in the primary stage: that it has done its work, or that it wants the secondary
+// stage too.
 inline constexpr u32 kHandled = 1, kHandledAndDeferred = 2;
 
 class iAO_DAC {
@@ -41,14 +42,15 @@ class iAO_FIFO {
 
     virtual ~iAO_FIFO() = default;
 
-    // At every level.
+    // ISR-safe.
     virtual u32 write(const u16* samples, u32 bytes, nKvDiag100::tStatus2& status) = 0;  // bytes taken
     virtual bool isEmpty(nKvDiag100::tStatus2& status) = 0;
     virtual bool isFull(nKvDiag100::tStatus2& status) = 0;
     virtual bool isAboveRequestLevel(nKvDiag100::tStatus2& status) = 0;
     virtual bool isDataRequested(nKvDiag100::tStatus2& status) = 0;
-    // After a finite run that got no more than its samples. Either the FIFO has begun them anew, so that the
-    // fetch behind the last update has found some; or those that are left should have gone out.
+    // For the end of a finite run without a spare sample. The first is true when the FIFO has begun its
+    // samples anew, so that the fetch behind the last update has found some; the second when samples are left
+    // that should have gone out.
     virtual bool hasRepeatedRun() const { return false; }
     virtual bool hasSamplesLeft(nKvDiag100::tStatus2& status) = 0;
     virtual bool hasUnderflowed(nKvDiag100::tStatus2& status) = 0;  // one of the errors
@@ -95,14 +97,14 @@ class iAOTiming {
     virtual void commit(nKvDiag100::tStatus2& status) = 0;
     virtual void arm(nKvDiag100::tStatus2& status) = 0;  // empties the FIFO
     virtual void start(nKvDiag100::tStatus2& status) = 0;
-    virtual void stop(nKvDiag100::tStatus2& status) = 0;  // at every level
+    virtual void stop(nKvDiag100::tStatus2& status) = 0;  // ISR-safe
     virtual void disarm(nKvDiag100::tStatus2& status) = 0;
     virtual void uncommit(nKvDiag100::tStatus2& status) = 0;
 
     virtual void setSoftwareGate(bool isPaused, nKvDiag100::tStatus2& status) = 0;
     virtual void softwareUpdate(nKvDiag100::tStatus2& status) = 0;
     virtual void changeUpdateInterval(u32 ticks, nKvDiag100::tStatus2& status) = 0;
-    virtual u64 getTotalUpdates(nKvDiag100::tStatus2& status) = 0;  // since the arm; at every level
+    virtual u64 getTotalUpdates(nKvDiag100::tStatus2& status) = 0;  // since the arm; ISR-safe
 
     virtual bool isUpdatePending(nKvDiag100::tStatus2& status) = 0;
     virtual void acknowledgeUpdate(nKvDiag100::tStatus2& status) = 0;

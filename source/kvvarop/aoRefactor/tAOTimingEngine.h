@@ -306,7 +306,7 @@ void tAOTimingEngine<Chip>::arm(tStatus2& status) {
         counts_ = {first, later != 0 ? later : first, settings_.buffers};
         loadCounters(status);
         write(kFields.softwareGate, 0, status);
-        write(kFields.acknowledgeTerminalCount, 1, status);  // that a stop has left standing
+        write(kFields.acknowledgeTerminalCount, 1, status);  // a stop may leave the terminal count standing
         isTerminated_ = false;
         isCounting_ = true;
     });
@@ -331,8 +331,8 @@ void tAOTimingEngine<Chip>::loadCounters(tStatus2& status) {
     write(kFields.bc.load, 1, status);
 }
 
-// Interrupts come on in the sequence that arms the counters: an error finds the run either not begun or
-// whole.
+// The interrupts are switched on in the atomic sequence that arms the counters, so the handler of an error
+// finds the run either not begun or under way.
 template <class Chip>
 void tAOTimingEngine<Chip>::start(tStatus2& status) {
     if (status.code < 0)
@@ -352,7 +352,8 @@ void tAOTimingEngine<Chip>::start(tStatus2& status) {
     undoOnError(status, [this](tStatus2& own) { stop(own); });
 }
 
-// An update shows what the DACs hold and then fetches the next samples; so the first ones go there by hand.
+// An update shows what the DACs hold and then fetches the next samples. So the first samples are fetched
+// without an update.
 template <class Chip>
 void tAOTimingEngine<Chip>::fetchFirstSamples(tStatus2& status) {
     fifo_.startHook(status);
@@ -380,8 +381,8 @@ void tAOTimingEngine<Chip>::awaitDACWrites(tStatus2& status) {
         raise(status, kStatusTimeout);
 }
 
-// A chip whose counts must be read while it is armed stands still meanwhile, or the total would lack the
-// updates of that time. The disarm and the arm open the gate again.
+// The counts of some chips must be read while the chip is armed. It is paused meanwhile, or the total would
+// lack the updates of that time. The disarm and the arm end the pause.
 template <class Chip>
 void tAOTimingEngine<Chip>::stop(tStatus2& status) {
     const auto keepTotal = [this](tStatus2& own) {

@@ -65,11 +65,12 @@ void tAOWaitForNextSampleClock::wait(tStatus2& status) {
         poll(status);
 }
 
-// The update counter falls by one with each update: more than that since the wait before is a missed one.
+// The update counter falls by one with each update. When it has fallen by more since the last wait, an update
+// was missed.
 void tAOWaitForNextSampleClock::waitForEvent(tStatus2& status) {
     if (waitCount_ == 1)
         timing_->enableUpdateInterrupt(status);
-    event_->reset(nullptr);  // may take a cancel's signal along, so the flag comes after it
+    event_->reset(nullptr);  // may clear the signal of a cancel, so its flag is read afterwards
     checkOutcome(status.code >= 0 && !isCancelled_ && event_->wait(timeout_, nullptr) != 0, status);
     if (status.code < 0)
         return;

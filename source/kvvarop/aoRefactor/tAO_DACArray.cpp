@@ -31,7 +31,8 @@ void tAO_DACArray::setGlobalControl(bool on, tStatus2& status) {
         isGrounding_ = on;
 }
 
-// Whoever comes next must be able to drive the pins. The task's own do not jump back to their last voltage.
+// Ends the grounding, so that the next task can drive the pins. The outputs of this task stay at 0 V, and do
+// not jump back to their last voltage.
 void tAO_DACArray::endGrounding(tStatus2& status) {
     constexpr u16 kZero = 0;
     for (iAO_DAC* const dac : dacs)

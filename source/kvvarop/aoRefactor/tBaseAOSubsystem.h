@@ -9,7 +9,7 @@
 namespace nSylP100 {
 
 // Owns the analog-output primitives of a board; each generation's constructor makes them. After an error in
-// that it holds what stood before, for its destructor alone.
+// the constructor it holds only what was made before, and can only be deleted.
 class tBaseAOSubsystem : public iAOSubsystem {
   public:
     iAOTiming* getTiming(nKvDiag100::tStatus2& status) final {

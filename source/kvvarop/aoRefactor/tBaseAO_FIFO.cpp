@@ -65,7 +65,7 @@ void tBaseAO_FIFO::startHook(tStatus2& status) {
         raise(status, kStatusFIFOUnderflow);
 }
 
-// What is latched belongs to the run before.
+// Clears the error latches first, because what they hold belongs to the run before.
 void tBaseAO_FIFO::enableErrorInterrupt(tStatus2& status) {
     acknowledgeErrors(status);
     error_.resume(status);

@@ -39,13 +39,14 @@ class tBaseAO_FIFO : public iAO_FIFO {
     // ---- For the timing engine
     virtual void setTimingContext(const tAOTimingRecord& record, iAO_DACWriteSignal& dacWrite,
                                   nKvDiag100::tStatus2& status);
-    // Both under the engine's register group; the engine stores the shadows of its own registers afterwards.
+    // The timing engine calls both while it holds its register group, and stores the shadows of its own
+    // registers afterwards.
     virtual void commitFIFO(nKvDiag100::tStatus2& status) = 0;
     virtual void commitChannels(nKvDiag100::tStatus2& status) = 0;
     void startHook(nKvDiag100::tStatus2& status);                 // before the first samples go to the DACs
-    virtual void uncommitFIFO(nKvDiag100::tStatus2& status) = 0;  // with the route of its DMA requests
+    virtual void uncommitFIFO(nKvDiag100::tStatus2& status) = 0;  // also ends the route of its DMA requests
     void enableErrorInterrupt(nKvDiag100::tStatus2& status);
-    void disableErrorInterrupt();  // at every level
+    void disableErrorInterrupt();  // ISR-safe
 
   protected:
     tBaseAO_FIFO(tSources sources, nKvDiag100::tStatus2& status);

@@ -11,7 +11,8 @@ namespace nSylP100 {
 // What both directions have.
 class tCDIOFIFOObservable {
   public:
-    // Values that are none of a direction's two leave the hardware as it is.
+    // The conditions for a transfer. Each direction has two of them; other values leave the hardware as it
+    // is.
     static constexpr i32 kInputNotEmpty = 0, kHalf = 1, kOutputNotFull = 2, kNoCondition = -1;
     static constexpr u32 kNoChannel = 0xFFFFFFFF;
 
@@ -35,12 +36,12 @@ class tCDIOFIFOObservable {
     virtual void routeDmaRequest(u32 channel, nKvDiag100::tStatus2& status) = 0;
     void applyTransferCondition(nKvDiag100::tStatus2& status);
 
-    // At every level. `clear` takes the errors away too.
+    // ISR-safe. `clear` also clears the error latches.
     virtual tFlags readFlags(nKvDiag100::tStatus2& status) = 0;
     virtual void start(nKvDiag100::tStatus2& status) = 0;
     virtual void stop(nKvDiag100::tStatus2& status) = 0;
     virtual void clear(nKvDiag100::tStatus2& status) = 0;
-    // Until the next applyTransferCondition.
+    // In force until the next applyTransferCondition.
     virtual void requestSingleSamples(nKvDiag100::tStatus2& status) = 0;
     // The samples, or the room, that a request promises.
     u32 getRequestSize() const { return requestsHalf() ? (getDepth() + 1) / 2 : 1; }
@@ -73,7 +74,7 @@ class tCDIOFIFOObservable {
 
 class tBaseCDIFIFO : public tCDIOFIFOObservable {
   public:
-    // Whole samples, which the caller knows to be there. At every level.
+    // ISR-safe. Reads whole samples, which the caller knows to be there.
     virtual u32 read(u8* target, u32 bytes, nKvDiag100::tStatus2& status) = 0;
 
   protected:
@@ -81,8 +82,8 @@ class tBaseCDIFIFO : public tCDIOFIFOObservable {
                  nKvDiag100::tStatus2& status);
 };
 
-// Its worker finds the end of a finite output: from commit to uncommit it is there, and once after each arm
-// it can be asked to look at the FIFO until that is empty.
+// A worker thread finds the end of a finite output. It lives from commit to uncommit, and once after each arm
+// it can be asked to watch the FIFO until that is empty.
 class tBaseCDOFIFO : public tCDIOFIFOObservable {
   public:
     class iCDOFIFOEmptyPolledObserver {
@@ -96,7 +97,7 @@ class tBaseCDOFIFO : public tCDIOFIFOObservable {
     void disarm(nKvDiag100::tStatus2& status) override;
     void uncommit(nKvDiag100::tStatus2& status) override;
 
-    // Whole samples, for which the caller knows there is room. At every level.
+    // ISR-safe. Writes whole samples, for which the caller knows there is room.
     virtual u32 write(const u8* source, u32 bytes, nKvDiag100::tStatus2& status) = 0;
     virtual void strobe(nKvDiag100::tStatus2& status) = 0;  // the next sample goes out without a clock
     virtual void acknowledgeUnderflow(nKvDiag100::tStatus2& status) = 0;

@@ -78,7 +78,7 @@ constexpr tCDIOTap::tReports kCDIDMAReports{
 tBaseCDIDMATap::tBaseCDIDMATap(tBaseCDIFIFO& fifo, const tDeviceInfo& info, tStatus2& status)
     : tCDIODMATap(fifo, kCDIDMAReports, info, status) {}
 
-// The stream ends by itself.
+// Only halts the run: the stream ends by itself.
 void tBaseCDIDMATap::finishFiniteTransfer(tStatus2&) {
     halt({});
 }
@@ -101,8 +101,9 @@ void tBaseCDIDMATap::stop(tStatus2& status) {
         runMerged(status, [this](tStatus2& own) { endpoint_->setLossWatcher(nullptr, own); });
 }
 
-// DMA is to bring no more. The latches go with the FIFO's content, so this is the last look at them.
-// A record that has moved is not cut off, although the word of that may come after the stop.
+// Empties the FIFO, so that DMA brings no more. That clears the error latches too, so this is the last look
+// at them. When DMA has moved a whole record, it was not cut off, although the DMA layer may say so only
+// after the stop.
 void tBaseCDIDMATap::onHalt(tStatus2& result) {
     loss_ = readLoss();
     nKvDiag100::runDropped([this](tStatus2& own) { dmaFIFO_.clear(own); });
@@ -110,8 +111,8 @@ void tBaseCDIDMATap::onHalt(tStatus2& result) {
         result.clear();
 }
 
-// An overflow needs a whole FIFO of samples more than had gone at the last look; an overrun may come
-// anywhere.
+// Answers how many bytes before the loss surely follow those that had arrived at the last look: a whole FIFO
+// before an overflow, and none before an overrun, which may come anywhere.
 u32 tBaseCDIDMATap::lookForLoss(tStatus2& loss) {
     nKvChip100::runAtomically(dmaFIFO_.getBus(), nullptr, [&] {
         loss = isHalted() ? loss_ : readLoss();
@@ -157,7 +158,7 @@ void tBaseCDODMATap::finishFiniteTransfer(tStatus2& status) {
     pollForEmpty(status);
 }
 
-// The DMA layer may not have told yet.
+// Asks the channel itself, because the DMA layer may not have told yet.
 bool tBaseCDODMATap::areAllSamplesIn() {
     return channel_->getTransferCount(nullptr) == words_.totalSamples;
 }

@@ -18,16 +18,16 @@ class iCDIODMAEndpoint {
 
     virtual ~iCDIODMAEndpoint() = default;
     virtual void stopTransfer(const nKvDiag100::tStatus2& reason, nKvDiag100::tStatus2& status) = 0;
-    // Null: no more, and no call is under way when it returns.
+    // Null ends the calls. When it returns, none is under way.
     virtual void watchFiniteCompletion(iCompletionObserver* observer, nKvDiag100::tStatus2& status) = 0;
-    // Input; null likewise.
+    // For input only. Null ends these calls in the same way.
     virtual void setLossWatcher(nKvBufR100::iLossWatcher* watcher, nKvDiag100::tStatus2& status) = 0;
-    virtual bool isComplete() const = 0;  // the total has moved; at every level
+    virtual bool isComplete() const = 0;  // the total has moved; ISR-safe
 };
 
 struct tCDIODMATapWords {
     tCDIOSampleMode sampleMode = tCDIOSampleMode::kContinuous;
-    u32 totalSamples = 0;  // output
+    u32 totalSamples = 0;  // for output only
 };
 
 // A run: start, startFIFO, finish, stop.
@@ -56,8 +56,8 @@ class tCDIODMATap : public Tap, protected iCDIODMAEndpoint::iCompletionObserver 
     void reportEnd(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status) final;
 };
 
-// DMA brings what lies behind a loss too, however late its interrupt is. So the stream asks before it gives
-// samples out.
+// DMA also brings what lies behind a loss, and the interrupt of the loss may be late. So the stream asks this
+// tap for a loss before it gives samples out.
 class tBaseCDIDMATap final : public tCDIODMATap<tCDIOTap>, private nKvBufR100::iLossWatcher {
   public:
     using iDestination = iCDIODMAEndpoint;
@@ -73,7 +73,7 @@ class tBaseCDIDMATap final : public tCDIODMATap<tCDIOTap>, private nKvBufR100::i
     u32 lookForLoss(nKvDiag100::tStatus2& loss) override;
     nKvDiag100::tStatus2 readLoss();
 
-    nKvDiag100::tStatus2 loss_;  // that the halt has found. Changes in atomic sequences
+    nKvDiag100::tStatus2 loss_;  // what the halt has found; changes in atomic sequences
 };
 
 class tBaseCDODMATap final : public tCDIODMATap<tCDOTap> {

@@ -119,7 +119,7 @@ bool tBaseCDIImmediateTap::hasSample(tStatus2& status) {
     return mayGoOn(status) && !flags.isEmpty;
 }
 
-// One FIFO at most: the clock may be faster than this.
+// Reads one FIFO full of samples at most, because the clock may be faster than this loop.
 void tBaseCDIImmediateTap::keepNewest(u8* buffer, u32 samples, tStatus2& status) {
     const u32 size = fifo_.getBytesPerSample();
     const std::size_t kept = std::size_t{samples - 1} * size;
@@ -185,8 +185,8 @@ u32 tBaseCDOImmediateTap::fill(const u8* buffer, u32 samples, tStatus2& status) 
     return done;
 }
 
-// The clocks before a run's first sample are no gap in it. The older FIFO forgets them only when it is
-// emptied.
+// Clocks before a run's first sample find the FIFO empty too, which is no gap. The older FIFO forgets them
+// only when it is emptied.
 u32 tBaseCDOImmediateTap::writeFirst(const u8* sample, tStatus2& status) {
     u32 bytes = 0;
     nKvChip100::runAtomically(fifo_.getBus(), status, [&] {
@@ -200,8 +200,8 @@ u32 tBaseCDOImmediateTap::writeFirst(const u8* sample, tStatus2& status) {
     return mayGoOn(status) ? bytes : 0;
 }
 
-// What still waits goes out at once. A single sample then waits for its clock in the FIFO; of several, the
-// call waits for each.
+// Samples that still wait in the FIFO go out at once. A single new sample then waits for its clock in the
+// FIFO; when there are several, the call waits until each has gone out.
 u32 tBaseCDOImmediateTap::writePaced(const u8* buffer, u32 samples, tStatus2& status) {
     const u32 size = fifo_.getBytesPerSample();
     const bool isSingle = samples == 1;

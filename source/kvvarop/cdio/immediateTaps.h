@@ -24,7 +24,7 @@ class tCDIOImmediateTap : public Tap, public tDeviceInfoPrimitive {
   public:
     void start(nKvDiag100::tStatus2& status);
     void uncommit(nKvDiag100::tStatus2& status) { this->endLastRun(status); }
-    // From another thread. Calls leave until the next start.
+    // For other threads. Until the next start every read or write returns at once.
     void requestAbort() { isAborted_ = true; }
     void setDoneObserver(iDoneObserver* observer);
 
@@ -38,7 +38,8 @@ class tCDIOImmediateTap : public Tap, public tDeviceInfoPrimitive {
           polledFIFO_(fifo),
           device_(device) {}
 
-    // Both are false, with an error, when the call is to leave: `endCode` tells of a run that is over.
+    // False, with an error, when the read or write is to return. `endCode` is the error for a run that is
+    // over.
     bool beginCall(u32 timeout, i32 endCode, i32 endLine, nKvDiag100::tStatus2& status);
     bool mayGoOn(nKvDiag100::tStatus2& status);
     bool hasTimeLeft(i32 line, nKvDiag100::tStatus2& status);
@@ -84,7 +85,8 @@ class tBaseCDOImmediateTap final : public tCDIOImmediateTap<tCDOTap> {
 
     // Answers the samples that the FIFO has taken. The time-out is in milliseconds.
     u32 write(const u8* buffer, u32 samples, u32 timeout, nKvDiag100::tStatus2& status);
-    // More of the last write: it ends with the total as that would have, and never enters the next run.
+    // Continues the last write. It ends with the run's total, as the last write would have, and never writes
+    // into the next run.
     u32 continueWrite(const u8* buffer, u32 samples, u32 timeout, nKvDiag100::tStatus2& status);
     u32 getBytesPerSample() const { return fifo_.getBytesPerSample(); }
 

@@ -83,13 +83,14 @@ void tBaseCDIInterruptTap::prepare(tStatus2& status) {
     switchForRest(status);
 }
 
-// The last samples of a finite run may never fill more of the FIFO than its half.
+// The last samples of a finite run may be too few for a request at half a FIFO, so the FIFO then requests
+// single samples.
 void tBaseCDIInterruptTap::switchForRest(tStatus2& status) {
     if (run_.sampleMode == tCDIOSampleMode::kFinite && getRemaining() <= servedFIFO_.getRequestSize())
         servedFIFO_.requestSingleSamples(status);
 }
 
-// A transfer is shorter than the FIFO. So what it took came before an overflow that shows only after it.
+// A transfer takes less than a whole FIFO. So its samples came before an overflow that shows only after it.
 bool tBaseCDIInterruptTap::onRequest() {
     tStatus2 own;
     const u32 before = moved_;
@@ -120,7 +121,7 @@ void tBaseCDIInterruptTap::onBufferError() {
     tCDIOTap::onBufferError();
 }
 
-// False when the run has ended with it.
+// Fetches so many samples. False when the run has ended with them.
 bool tBaseCDIInterruptTap::fetch(u32 samples) {
     tStatus2 result;
     if (transfer(samples, result) != samples)
@@ -139,7 +140,8 @@ constexpr tCDIOTap::tReports kCDOInterruptReports{"tBaseCDOInterruptTap",      3
 tBaseCDOInterruptTap::tBaseCDOInterruptTap(tBaseCDOFIFO& fifo, const tDeviceInfo& info, tStatus2& status)
     : tCDIOInterruptTap(fifo, kCDOInterruptReports, info, status) {}
 
-// Whatever the mode: new words may change it while the tap stays linked.
+// Observes the empty FIFO in every sample mode, because new words may change the mode while the tap stays
+// linked.
 void tBaseCDOInterruptTap::link(iSource& source, tStatus2& status) {
     if (status.code < 0)
         return;
@@ -168,7 +170,7 @@ void tBaseCDOInterruptTap::prepare(tStatus2& status) {
         transfer(std::min(samples, fifo_.getDepth()), status);
 }
 
-// It comes before the start too.
+// The FIFO requests samples before the start too.
 bool tBaseCDOInterruptTap::onRequest() {
     if (run_.sampleMode == tCDIOSampleMode::kResident)
         return true;
@@ -192,8 +194,8 @@ bool tBaseCDOInterruptTap::onRequest() {
     return true;
 }
 
-// False when the run has ended with it. The buffer may give less than a whole transfer, but not of the last
-// one.
+// Writes so many samples. False when the run has ended with them. The buffer may give less than that, but not
+// in the last transfer.
 bool tBaseCDOInterruptTap::refill(u32 samples) {
     const bool isLast = isFinite() && getRemaining() < run_.samplesPerTransfer && samples == getRemaining();
     tStatus2 result;

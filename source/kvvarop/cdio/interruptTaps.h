@@ -9,7 +9,7 @@ namespace nSylP100 {
 class iCDIOInterruptEndpoint {
   public:
     virtual ~iCDIOInterruptEndpoint() = default;
-    // Between the FIFO and the task's buffer, at every level. Answers the bytes moved.
+    // ISR-safe. Moves samples between the FIFO and the task's buffer, and answers the bytes moved.
     virtual u32 transfer(u32 bytes, nKvDiag100::tStatus2& status) = 0;
     virtual void stopTransfer(const nKvDiag100::tStatus2& reason, nKvDiag100::tStatus2& status) = 0;
 };
@@ -40,14 +40,14 @@ class tCDIOInterruptTap : public Tap {
         : Tap(fifo, reports, openPrimitiveLock(info, status)), servedFIFO_(fifo) {}
 
     virtual void prepare(nKvDiag100::tStatus2& status) = 0;
-    // Answers the samples moved; a short transfer is no warning to anybody.
+    // Answers the samples moved. A warning of the endpoint about a short transfer is dropped.
     u32 transfer(u32 samples, nKvDiag100::tStatus2& status);
     // Never more than a request promises, nor than a finite run has left.
     u32 getNextTransferSize() const;
     u32 getRemaining() const { return run_.totalSamples - moved_; }
 
     tCDIOFIFOObservable& servedFIFO_;
-    // From the beginning of a run these belong to interrupt level.
+    // Once a run has begun, only its interrupt handler changes these.
     tCDIOInterruptTapWords run_;
     u32 moved_ = 0;
 

@@ -7,7 +7,8 @@
 
 namespace nSylP100 {
 
-// Stands before the port for a task whose lines correlated I/O may take. All tasks on the port share it.
+// Tasks reach the port through this object where correlated I/O may take some of its lines. All tasks on the
+// port share it.
 class iImmedDigWriteRedirector : public nKvDigP100::iImmedDigPrim {
   public:
     explicit iImmedDigWriteRedirector(tBaseCDOFIFO& fifo) : fifo_(fifo) {}
@@ -16,8 +17,8 @@ class iImmedDigWriteRedirector : public nKvDigP100::iImmedDigPrim {
     u32 read(u32 mask, u32& value, nKvDiag100::tStatus2& status) override {
         return getTarget().read(mask, value, status);
     }
-    // Lines of correlated output show the last sample that has left the FIFO, so a write goes through that.
-    // It is for the time when no output runs.
+    // Lines of correlated output show the last sample that has left the FIFO, so a write goes through the
+    // FIFO. It is for the time when no output runs.
     u32 write(u32 mask, u32 value, nKvDiag100::tStatus2& status) override;
 
   protected:
@@ -34,7 +35,7 @@ class tBaseCDIOSubsystem {
   public:
     virtual ~tBaseCDIOSubsystem() = default;
 
-    // Each stands on those before it.
+    // Each uses only those above it.
     std::unique_ptr<tBaseCDIFIFO> cdiFIFO;
     std::unique_ptr<tBaseCDIInterruptTap> cdiInterruptTap;
     std::unique_ptr<tBaseCDIImmediateTap> cdiImmediateTap;

@@ -14,7 +14,7 @@ class tCDIOInterrupt {
     class iObserver {
       public:
         virtual ~iObserver() = default;
-        // At interrupt level. Nonzero asks for the second call, in the deferred stage.
+        // Called at interrupt level. Nonzero asks for the second call, in the secondary stage.
         virtual u32 notify(tCDIOInterrupt& interrupt, nKvDiag100::tStatus2& status) = 0;
         virtual void deferredNotify(tCDIOInterrupt& interrupt, nKvDiag100::tStatus2& status) = 0;
     };
@@ -24,14 +24,14 @@ class tCDIOInterrupt {
     void addObserver(iObserver& observer, nKvDiag100::tStatus2& status) { observers_.add(observer, status); }
     void removeObserver(iObserver& observer) { observers_.remove(observer); }
 
-    // The FIFO's commit, arm, disarm and uncommit.
+    // For the FIFO's commit, arm, disarm and uncommit.
     void attach(nKvDiag100::tStatus2& status);
     void enable(nKvDiag100::tStatus2& status);
     void disable();
     void detach();
     bool isRunning() const { return isRunning_; }
 
-    // In between, at every level.
+    // ISR-safe. For the time between enable and disable.
     void pause();
     void resume(nKvDiag100::tStatus2& status);
 

@@ -29,7 +29,7 @@ void tCDIOTap::beginRun(tCDIOSampleMode mode, tStatus2& status) {
     });
 }
 
-// An interrupt that came before the run was prepared has paused its source.
+// Switches the interrupt sources on, because one that came before the run was prepared has paused its source.
 void tCDIOTap::startFIFO(tStatus2& status) {
     const tSyncGuard guard(lock_.get(), kWaitForever, &status.code);
     if (phase_ != tPhase::kPrepared)
@@ -87,7 +87,8 @@ void tCDIOTap::haltWith(i32 code, i32 line) {
     halt(result);
 }
 
-// Under the lock. Who has waited for it may find the next run.
+// The caller holds the lock. If it had to wait for the lock, another thread may have reported the end
+// meanwhile, or prepared the next run; then there is nothing to report.
 void tCDIOTap::report(tStatus2& status) {
     if (phase_ != tPhase::kRunning || !isHalted_)
         return;
@@ -152,7 +153,8 @@ void tCDOTap::pollForEmpty(tStatus2& status) {
         fifo_.signalEmptyPoll(status);
 }
 
-// A halt leaves nothing to poll for: its report empties the FIFO.
+// The worker polls until the FIFO is empty. That ends after a halt too, because the report of the end empties
+// the FIFO.
 void tCDOTap::onEmpty(tStatus2& status) {
     const tStatus2 result = status;
     stopTransfer(result, status);
@@ -163,7 +165,7 @@ bool tCDOTap::isComplete() {
     return isFinite() && areAllSamplesIn() && fifo_.readFlags(own).isEmpty;
 }
 
-// The clock behind the last sample finds the FIFO empty too.
+// The clock behind the last sample finds the FIFO empty too, which is no error.
 void tCDOTap::onBufferError() {
     if (isComplete())
         halt({});
@@ -188,8 +190,8 @@ void tCDOTap::lookAtSupply() {
     });
 }
 
-// Until the FIFO stands, a clock may complete the run. The interrupt of an error may be still on its way, and
-// would find the run ended.
+// Looks at the FIFO when it has stopped, because until then a clock may complete the run. It reads the error
+// latches too, because the interrupt of an error may still be on its way, and would find the run ended.
 void tCDOTap::onHalt(tStatus2& result) {
     if (!hasStarted())
         return;

@@ -15,9 +15,9 @@ enum class tCDIOSampleMode : i32 {
 
 // A way for samples into or out of a FIFO, and the end of its runs.
 //
-// A run ends in two steps. Whoever finds it at its end, at any level, halts it: the FIFO stops and the first
-// result counts. Then the deferred stage, the FIFO's worker or the task, whichever comes first, reports that
-// result, once. A run that is halted before its start is reported by the start.
+// A run ends in two steps. Whoever finds that it is over, even an interrupt handler, halts it: the FIFO stops
+// and the first result counts. Then the secondary stage, the FIFO's worker or the task, whichever comes
+// first, reports that result, once. A run that is halted before its start is reported by the start.
 class tCDIOTap : protected tCDIOInterrupt::iObserver {
   public:
     // How the tap's errors are reported.
@@ -32,17 +32,17 @@ class tCDIOTap : protected tCDIOInterrupt::iObserver {
     void startFIFO(nKvDiag100::tStatus2& status);
     // The task's stop: warns of a finite run that has not come to its end.
     void finish(nKvDiag100::tStatus2& status);
-    // Not at interrupt level.
+    // Not ISR-safe.
     void stopTransfer(const nKvDiag100::tStatus2& reason, nKvDiag100::tStatus2& status);
 
   protected:
     tCDIOTap(tCDIOFIFOObservable& fifo, const tReports& reports, tSyncPointer lock);
 
-    // A run is prepared between these two; the one before it has ended after the first.
+    // A run is prepared between these two calls. When the first returns, the run before has ended.
     void endLastRun(nKvDiag100::tStatus2& status);
     void beginRun(tCDIOSampleMode mode, nKvDiag100::tStatus2& status);
 
-    // At every level.
+    // ISR-safe.
     void halt(const nKvDiag100::tStatus2& result);
     void haltWith(i32 code, i32 line);
     bool isHalted() const { return isHalted_; }
@@ -56,19 +56,19 @@ class tCDIOTap : protected tCDIOInterrupt::iObserver {
     u32 notify(tCDIOInterrupt& interrupt, nKvDiag100::tStatus2& status) final;
     void deferredNotify(tCDIOInterrupt& interrupt, nKvDiag100::tStatus2& status) override;
 
-    // At interrupt level, in a run that is not halted. The first one answers whether it wants the deferred
+    // ISR-safe, and called in a run that is not halted. onRequest answers whether it wants the secondary
     // stage.
     virtual bool onRequest() { return false; }
     virtual void onBufferError() { haltWith(reports_.bufferErrorCode, reports_.bufferErrorLine); }
-    // In the atomic sequence that starts, while the FIFO still stands.
+    // Called in the atomic sequence that starts the FIFO, just before it runs.
     virtual void onStart() {}
-    // In the atomic sequence that halts, when the FIFO stands. It may find that the result is another.
+    // Called in the atomic sequence that halts the run, when the FIFO has stopped. It may change the result.
     virtual void onHalt(nKvDiag100::tStatus2&) {}
     virtual void reportEnd(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status) = 0;
 
     const tReports& reports_;
-    tSyncPointer lock_;       // of the phase. Never taken at interrupt level
-    bool isInDoubt_ = false;  // the stop is to warn of a clean result. Changes in atomic sequences
+    tSyncPointer lock_;       // protects the phase; never taken at interrupt level
+    bool isInDoubt_ = false;  // a sample may have been late, so the stop warns; changes in atomic sequences
 
   private:
     enum class tPhase { kIdle, kPrepared, kRunning, kReported };
@@ -94,12 +94,12 @@ class tCDOTap : public tCDIOTap, private tBaseCDOFIFO::iCDOFIFOEmptyPolledObserv
     tCDOTap(tBaseCDOFIFO& fifo, const tReports& reports, tSyncPointer lock)
         : tCDIOTap(fifo, reports, std::move(lock)), fifo_(fifo) {}
 
-    // Before the FIFO's commit, which then starts its worker.
+    // To be called before the FIFO's commit, which starts the worker if there is an observer.
     void observeEmpty(bool on, nKvDiag100::tStatus2& status);
-    // All samples are in. Not at interrupt level.
+    // Lets the worker wait until the FIFO is empty. All samples must be in it. Not ISR-safe.
     void pollForEmpty(nKvDiag100::tStatus2& status);
 
-    // At every level.
+    // ISR-safe.
     virtual bool areAllSamplesIn() = 0;
     bool isComplete();
     void lookAtSupply();  // all samples are in, as far as the caller knows

@@ -101,7 +101,7 @@ void tSylvarBaseAIScanningFrontEndPrimitive::select(const tAIChannelEntry& entry
     }
     selection.code = static_cast<u32>(entry.positiveInput);
     selection.seesConnector |=
-        i64{entry.negativeInput} == i64{entry.positiveInput} + 8;  // any numbers may come
+        i64{entry.negativeInput} == i64{entry.positiveInput} + 8;  // i64, because any numbers may come
 }
 
 // A channel that the board does not have fails here.
@@ -171,7 +171,8 @@ void tLegacyNPAIScanningFrontEndPrimitive::clearList(tStatus2& status) {
     tLegacyAIScanningFrontEndPrimitive::clearList(status);
 }
 
-// With its source held low, the convert output is turned round and back by hand.
+// Makes pulses by hand: while the source of the convert output is held low, its polarity is turned round and
+// back.
 void tLegacyNPAIScanningFrontEndPrimitive::issueConvert(tStatus2& status) {
     using nKvQrt200::kOutputActiveHigh, nKvQrt200::kOutputActiveLow;
     constexpr u32 kPulses = 2;

@@ -16,8 +16,8 @@ class tRefVoltageController;
 
 class tSylvarBaseAIScanningFrontEndPrimitive : public tBaseAIScanningFrontEndPrimitive {
   public:
-    // An internal source, by the selections of a channel entry. The connector's are a channel and the one 8
-    // after it.
+    // An internal source, and the input selections by which a channel entry names it. An entry that sees the
+    // connector has a channel as its positive selection, and the number 8 above it as its negative one.
     struct tInternalInput {
         i32 positive, negative;
         u32 code;
@@ -27,7 +27,7 @@ class tSylvarBaseAIScanningFrontEndPrimitive : public tBaseAIScanningFrontEndPri
     void uncommit(nKvDiag100::tStatus2& status) override;
 
   protected:
-    // What an entry sees. One with selections that nobody knows keeps what the entry before it had.
+    // What an entry sees. An entry with unknown selections sees what the one before it saw.
     struct tSelection {
         bool seesConnector = false;
         u32 code = 0;  // the channel, when it sees the connector
@@ -70,7 +70,7 @@ class tSylvarBaseAIScanningFrontEndPrimitive : public tBaseAIScanningFrontEndPri
 
     const std::span<const tInternalInput> inputs_;
     tRefVoltageController& trims_;
-    u32 trimEpoch_ = 0;  // in which the list was programmed
+    u32 trimEpoch_ = 0;  // the trims' loading epoch when the list was programmed
 };
 
 // The " leg" and " lpl" boards switch their high ranges and their coupling by relays.
@@ -91,7 +91,7 @@ class tLegacyAIScanningFrontEndPrimitive : public tSylvarBaseAIScanningFrontEndP
     bool wasInternal_ = true;
 };
 
-// " leg"
+// The front end of the " leg" boards.
 class tLegacyNPAIScanningFrontEndPrimitive final : public tLegacyAIScanningFrontEndPrimitive {
   public:
     tLegacyNPAIScanningFrontEndPrimitive(const nSylRLP100::tAIRecord& record, const tSylvarRegisterMaps& maps,
@@ -106,7 +106,7 @@ class tLegacyNPAIScanningFrontEndPrimitive final : public tLegacyAIScanningFront
                       nKvDiag100::tStatus2& status) override;
 };
 
-// " lpl"
+// The front end of the " lpl" boards.
 class tLegacyPellumAIScanningFrontEndPrimitive final : public tLegacyAIScanningFrontEndPrimitive {
   public:
     tLegacyPellumAIScanningFrontEndPrimitive(const nSylRLP100::tAIRecord& record,
@@ -125,7 +125,7 @@ class tLegacyPellumAIScanningFrontEndPrimitive final : public tLegacyAIScanningF
     std::array<u32, kMostChannels> filters_{};  // by channel
 };
 
-// "pell" and "  np"
+// The front end of the "pell" and "  np" boards.
 class tNonLegacyAIScanningFrontEndPrimitive final : public tSylvarBaseAIScanningFrontEndPrimitive {
   public:
     tNonLegacyAIScanningFrontEndPrimitive(const nSylRLP100::tAIRecord& record,

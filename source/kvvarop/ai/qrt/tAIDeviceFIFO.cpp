@@ -32,7 +32,7 @@ tAIDeviceFIFO::tAIDeviceFIFO(const tGeometry& geometry, nSylRLP100::tVariantTag 
 
 // ---- Samples
 
-// Those that are surely there; the word that makes the FIFO half full may be a begun one.
+// The words that are surely there. The one that makes the FIFO half full may still lack its second sample.
 u32 tAIDeviceFIFO::countWords(tStatus2& status) {
     const u32 word = chip_.getMap().readRegister(nKvQrt200::kAIStatus, &status);
     if (status.code < 0 || isSimulated_ || nKvQrt200::kIsAIFIFOEmpty.extract(word) != 0)
@@ -55,7 +55,7 @@ u32 tAIDeviceFIFO::read(u16* destination, u32 count, tStatus2& status) {
             if (!isPlain_)
                 board_.writeField(kTakeSingleSample, 1, &status);
             destination[done++] = words_.takeSample();
-            if (isPlain_)  // it goes on with the other half of its words
+            if (isPlain_)  // its next words have their halves in the other order
                 words_.swapHalves();
         }
         done += readWords(destination + done, count - done, status);
@@ -121,7 +121,7 @@ u32 tAIDeviceFIFO::getRequest() const {
     }
 }
 
-// The register is the timing engine's too, whose commit comes first and takes the request along.
+// Only sets the field. The timing engine has the same register, and its commit, which comes first, writes it.
 void tAIDeviceFIFO::stageRequest(tStatus2& status) {
     chip_.getMap().setField(nKvQrt200::kAIFIFORequest, getRequest(), &status);
 }

@@ -31,7 +31,7 @@ tAIDeviceFIFOWPellum::tAIDeviceFIFOWPellum(const tGeometry& geometry, const nSyl
 
 // ---- A run
 
-// The interrupt stage switches its enable in the same register.
+// Interrupt handlers switch their enable bit in the same register, so each change is an atomic sequence.
 void tAIDeviceFIFOWPellum::control(tInputField field, u32 value, tStatus2& status) {
     nKvChip100::runAtomically(fpga_.getBus(), status, [&] { fpga_.writeField(field, value, &status); });
 }
@@ -56,14 +56,15 @@ void tAIDeviceFIFOWPellum::clear(tStatus2& status) {
     words_.clear();
     for (const tPellumInputID id : {kSetInputPending, kSetInputWritePosition, kSetInputReadPosition})
         fpga_.writeDirect(id, 0, &status);
-    flushLevels(status);  // the end of the last record has lowered it
+    flushLevels(status);  // restores the level, which the end of the last record has lowered
 }
 
 void tAIDeviceFIFOWPellum::releaseLastWords(tStatus2& status) {
     fpga_.writeField(kInputLevelInBytes, 0, &status);
 }
 
-// What fills up the last block, or the last word, follows the record; it must not reach its beginning.
+// The last block, or the last word, is filled up behind the record. The filling must not reach round the ring
+// to the beginning of the record.
 void tAIDeviceFIFOWPellum::keepLastSamples(u64 samples, tStatus2& status) {
     const u32 size = geometry_.size;
     const u64 bytes = samples * sizeof(u16);
@@ -102,7 +103,7 @@ u32 tAIDeviceFIFOWPellum::read(u16* destination, u32 count, tStatus2& status) {
     if (done == count)
         return done;
     const u32 pending = countSingleSamples(status);
-    if (pending != 0 && isEmpty(status, false) && status.code >= 0) {  // else they are not the next ones
+    if (pending != 0 && isEmpty(status, false) && status.code >= 0) {  // else whole words come first
         fpga_.writeDirect(kSetInputPending, 0, &status);
         words_.hold(kBlockSamples / 2, pending);
     }

@@ -30,7 +30,7 @@ tAISubsystem::tAISubsystem(const tBoardDescriptor& descriptor, const tSylvarRegi
                                                             status);
     createFIFO(descriptor, isSimulated, memorySize, status);
     dataPath = std::make_unique<tQRTAIDataPath>(maps, *engine);
-    // A converter of fewer bits never gives the code that marks an unwritten sample.
+    // A converter of fewer than 16 bits never gives the code that marks an unwritten sample.
     const tBaseAIImmediateDMATap::tPort port{.isWordWide = true, .usesMarkers = parameters.resolution < 16};
     createTaps(maps.deviceGUID, record, maps.windows, port, "tAIInterruptTap", status);
 }

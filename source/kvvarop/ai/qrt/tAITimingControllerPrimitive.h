@@ -35,7 +35,7 @@ struct tQRTAITimingChip : nKvQrt200::tQRTHelper {
     void strobeConvert(nKvDiag100::tStatus2& status) { aiStrobeConvertSync(status); }
     void startScan(nKvDiag100::tStatus2& status) { start(nKvQrt200::kStartScan, status); }
     void startRecord(nKvDiag100::tStatus2& status) { start(nKvQrt200::kStartRecord, status); }
-    void hammerStop(nKvDiag100::tStatus2& status);  // at every level
+    void hammerStop(nKvDiag100::tStatus2& status);  // ISR-safe
 
   private:
     void start(tField strobe, nKvDiag100::tStatus2& status);

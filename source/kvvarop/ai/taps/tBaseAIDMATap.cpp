@@ -55,7 +55,7 @@ u32 tBaseAIDMATap::lookForLoss(tStatus2& loss) {
     return found.margin * fifo_.getSampleSize();
 }
 
-// What DMA would bring from now on is of no use.
+// Samples from behind a loss are of no use, so DMA takes no more of them.
 void tBaseAIDMATap::onLoss() {
     nSylRLP100::runDropped([this](tStatus2& own) { path_.selectDMAChannel(iAIDataPath::kNoChannel, own); });
 }
@@ -73,9 +73,10 @@ bool tBaseAIDMATap::isRecordHeld() {
     return fifo_.getDataInterruptCondition(dropped) == tBaseAIDeviceFIFO::kHeld;
 }
 
-// Of a record that was cut off the memory holds anything, also samples of earlier runs.
+// When a record was cut off, the board's memory may also hold samples of earlier runs, so DMA takes nothing
+// from it.
 void tBaseAIDMATap::releaseHeldRecord(tStatus2& status) {
-    if (hasEnded())  // with a loss
+    if (hasEnded())  // a loss has ended the run
         return;
     const auto& timing = engine_.getSettings();
     const u64 scans = u64{timing.scanCount} - engine_.getLag() + timing.preTriggerScans;
@@ -85,12 +86,12 @@ void tBaseAIDMATap::releaseHeldRecord(tStatus2& status) {
         fifo_.keepLastSamples(scans * frontEnd_.getChannels().size(), result);
     if (!engine_.hasWholeRecord() || result.code < 0)
         endRun(result, status);
-    else if (takeEnd())  // the destination ends with the last sample
+    else if (takeEnd())  // the destination ends by itself with the last sample
         nKvRt110::postEnd(eventSink_, result, status);
 }
 
-// The worker: DMA still carries the rest of the record. A single sample at its end never goes by DMA; the
-// destination fetches it when it is told of the end.
+// The worker waits while DMA moves the rest of the record. DMA never moves a single sample at its end; the
+// destination fetches that when it hears of the end.
 u32 tBaseAIDMATap::action(tStatus2& status) {
     constexpr u32 kPause = 10;
     while (!isStopRequested() && !fifo_.isEmpty(status) && status.code >= 0) {
@@ -105,7 +106,8 @@ u32 tBaseAIDMATap::action(tStatus2& status) {
     return 1;
 }
 
-// What is still in the FIFO is the destination's now; DMA would take a single sample for a pair.
+// The destination fetches what is still in the FIFO, so DMA must not: it would take a single sample for a
+// pair.
 void tBaseAIDMATap::reportEnd(const tStatus2& result, tStatus2& status) {
     runMerged(status, [this](tStatus2& own) { path_.selectDMAChannel(iAIDataPath::kNoChannel, own); });
     if (destination_ != nullptr)

@@ -24,7 +24,7 @@ class tBaseAIDMATap final : public tBaseAIRunTap,
     void setDMAChannel(u32 channel) { channel_ = channel; }
     void setDestination(nKvBufD100::iDMATransferCoordinator* destination) { destination_ = destination; }
 
-    // Hears of the end of a record that stays in the board's memory until the application wants it.
+    // The sink hears of the end of a record that stays in the board's memory until the application wants it.
     void setEventSink(nKvRt110::iSoftwareActionStreamWritable* sink) { eventSink_ = sink; }
 
     // Ends the wait for the rest of a record, from any thread. The next arm starts the worker again.

@@ -100,7 +100,7 @@ void tBaseAIImmediateDMATap::onCommit(tStatus2& status) {
         raise(status, kStatusInconsistent);
         return;
     }
-    constexpr u32 kLargestFIFO = 0x8000;  // that counts: the memory of an FPGA would make a ring without end
+    constexpr u32 kLargestFIFO = 0x8000;  // a FIFO in an FPGA's memory would make the ring far too large
     const u32 scans = (std::min(fifo_.getSize(), kLargestFIFO) + samplesPerScan_ - 1) / samplesPerScan_;
     ring_.allocate(std::max(scans, 2u), samplesPerScan_, &status.code);
     if (status.code < 0)
@@ -115,7 +115,7 @@ void tBaseAIImmediateDMATap::onCommit(tStatus2& status) {
 
     buildChannelProgram(status);
     interruptCount_ = 0;
-    if (header.waitsForInterrupt != 0 && scanDone_ == nullptr)  // stays, for a cancel may hold it
+    if (header.waitsForInterrupt != 0 && scanDone_ == nullptr)  // never deleted: a cancel may be using it
         scanDone_.reset(syncOpen({.kind = kSyncEvent, .objectType = 44}, &status.code));
     if (header.waitsForInterrupt != 0 || schedulerAction_ != nullptr)
         interrupt_ = windows_.getBus()->attachInterrupt(1, *this, nullptr, &status.code);
@@ -182,7 +182,7 @@ void tBaseAIImmediateDMATap::resetChannelRegisters(tStatus2& status) {
 void tBaseAIImmediateDMATap::buildChannelProgram(tStatus2& status) {
     for (const tSetting& setting : kProgram)
         map_->setField(setting.field, setting.value, &status);
-    map_->setField(kHasMemoryLimit, !port_.usesMarkers, &status);  // behind the last scan that has been read
+    map_->setField(kHasMemoryLimit, !port_.usesMarkers, &status);  // stops the channel before unread scans
     for (const tChannelRegisterID port : {kMemoryPort, kDevicePort})
         map_->setField(widthCode(port), port_.isWordWide ? kWidth32 : kWidth16, &status);
     constexpr u32 kFirstRequestLine = 4, kRequestLines = 4;
@@ -202,7 +202,7 @@ void tBaseAIImmediateDMATap::buildChannelProgram(tStatus2& status) {
 // The interrupt comes when the last scan begins.
 void tBaseAIImmediateDMATap::onRecordEnd(tStatus2& status) {
     path_.awaitLastConversion();
-    if (const i32 loss = watch_.look().code)  // whose interrupt may still be on its way
+    if (const i32 loss = watch_.look().code)  // the interrupt of the loss may still be on its way
         reportLoss(loss, status);
     else
         endRun(tStatus2(), status);
@@ -241,7 +241,7 @@ void tBaseAIImmediateDMATap::reportEnd(const tStatus2& given, tStatus2& status) 
     if (result.code >= 0 && !ring_.hasEnded(endCode)) {
         isRecordOver_ = true;
     } else {
-        ring_.end(result.code);  // first, or a reader takes the reset address for the channel's progress
+        ring_.end(result.code);  // before the reset: a reader would take the reset address for progress
         runMerged(status, [this](tStatus2& own) { resetChannelRegisters(own); });
         runMerged(status, [this](tStatus2& own) { engine_.hammerStop(own); });
     }
@@ -249,7 +249,7 @@ void tBaseAIImmediateDMATap::reportEnd(const tStatus2& given, tStatus2& status) 
     nKvRt110::postEnd(eventSink_, result, status);
 }
 
-// Each scan, at interrupt level.
+// The bus calls this at interrupt level after each scan.
 u32 tBaseAIImmediateDMATap::resolve() {
     tStatus2 status;
     if (map_->readField(kIsLinkDone, &status) == 0)
@@ -309,7 +309,7 @@ bool tBaseAIImmediateDMATap::readScan(u16* destination, bool isExempt, tStatus2&
     return true;
 }
 
-// False when the run has ended without it, or the time is over first.
+// False when the run ends, or the time is over, before the scan is whole.
 template <class IsWhole>
 bool tBaseAIImmediateDMATap::awaitScan(IsWhole isWhole, tStatus2& status) {
     i32 endCode = 0;
@@ -345,7 +345,8 @@ bool tBaseAIImmediateDMATap::takeByPosition(u16* destination, bool& isOnTime, tS
     ring_.copyScan(scan, destination);
     scansPassed_ += ring_.getDistance(readPosition_, next);
     if (scansPassed_ == getRecordLength() && hasWholeRecord(status) && !fifo_.isEmpty(status, true)) {
-        // DMA leaves the last of an odd number of samples alone, and would take it from a reader.
+        // DMA leaves the last of an odd number of samples alone. The reader fetches it, but not before DMA is
+        // off, which would otherwise take it away.
         path_.selectDMAChannel(iAIDataPath::kNoChannel, status);
         fifo_.read(destination + samplesPerScan_ - 1, 1, status);
     }
@@ -368,7 +369,8 @@ u32 tBaseAIImmediateDMATap::getRecordLength() const {
     return engine_.getSettings().scanCount - engine_.getLag();
 }
 
-// The scan before the read position is the last one that the channel reaches before it overwrites.
+// When the channel has begun the scan just before the read position, it has gone round the ring, and is about
+// to overwrite scans that nobody has read.
 bool tBaseAIImmediateDMATap::takeByMarkers(u16* destination, bool& isOnTime, tStatus2& status) {
     const u32 last = ring_.getPrevious(readPosition_);
     u32 scan = readPosition_;
@@ -393,7 +395,8 @@ bool tBaseAIImmediateDMATap::hasMovedAll(tStatus2& status) {
     return fifo_.isEmpty(status) && map_->readField(kWaitingBytes, &status) == 0;
 }
 
-// False when the time is over first. A scan that the end of the record has cut gives no interrupt.
+// False when the time is over first. A scan that the end of the record has cut short gives no interrupt, so
+// after that end the reader polls.
 bool tBaseAIImmediateDMATap::waitForData() {
     const tScanRing::tHeader& header = ring_.getHeader();
     if (header.waitsForInterrupt != 0 && !isRecordOver_)

@@ -18,17 +18,17 @@ class tBaseAIImmediateDMATap final : public tBaseAIRunTap, private iBusInterrupt
   public:
     enum class tWaitMode : u32 { kPoll = 1, kInterrupt = 2, kYield = 3 };
     struct tSettings {
-        bool newestOnly = true;  // else the scans in their order
+        bool newestOnly = true;  // else a read takes the oldest unread scan
         tWaitMode waitMode = tWaitMode::kPoll;
         bool checksLateness = true;  // a read is late when it has missed a scan, or the next one has begun
         bool latenessIsWarning = false;
-        u32 exemptReads = 100;  // one more read than this after arm is never late
+        u32 exemptReads = 100;  // this many reads after arm, and one more, are never late
     };
 
     // How the board hands its samples to the channel.
     struct tPort {
-        bool isWordWide = false;   // two at a time
-        bool usesMarkers = false;  // the reader goes by the ring alone, and nothing holds the channel back
+        bool isWordWide = false;   // two samples at a time
+        bool usesMarkers = false;  // the reader goes by marks in the ring, and nothing holds the channel back
     };
 
     tBaseAIImmediateDMATap(const nKvBroker100::tGUID& device, const tDeviceWindows& windows, tPort port,
@@ -99,12 +99,12 @@ class tBaseAIImmediateDMATap final : public tBaseAIRunTap, private iBusInterrupt
     tScanRing ring_;
     u32 samplesPerScan_ = 0;
     u32 readPosition_ = 0;  // the oldest scan that has not been read
-    u64 scansPassed_ = 0;   // before it
+    u64 scansPassed_ = 0;   // the scans of the run before that one
     std::atomic<bool> isFirstRead_ = true;
     tDeadline deadline_;
 
     std::mutex endMutex_;                     // a cancel comes at any time
-    std::atomic<bool> isRecordOver_ = false;  // without a loss; its last scans may be on their way
+    std::atomic<bool> isRecordOver_ = false;  // ended without a loss; its last scans may be on their way
 
     u32 interrupt_ = 0;  // handle, 0: not attached
     tSyncPointer scanDone_;

@@ -43,7 +43,7 @@ void tBaseAIImmediateTap::onAttach(tStatus2& status) {
     engine_.addLastConvertObserver(*this, status);
     buildScanTable(status);
     prepareSkipping(status);
-    fifo_.settings.isOneSamplePerWord = getRepeatedRecord() % 2 != 0;  // where the FIFO can
+    fifo_.settings.isOneSamplePerWord = getRepeatedRecord() % 2 != 0;  // FIFOs without this mode ignore it
     setWaiter(createWaiter(settings.waiterMode, device_, engine_, deadline_, status));
 }
 
@@ -93,11 +93,12 @@ void tBaseAIImmediateTap::buildScanTable(tStatus2& status) {
     });
     samplesPerRound_ = std::accumulate(scanTable_.begin(), scanTable_.end(), u64{0});
     largestScan_ = scanTable_.empty() ? 0 : std::ranges::max(scanTable_);
-    constexpr u32 kLargestFIFO = 0x4000;  // that counts: the memory of an FPGA lasts for seconds
+    constexpr u32 kLargestFIFO = 0x4000;  // a FIFO in an FPGA's memory holds seconds of samples
     scansAtOnce_ = std::max(std::min(fifo_.getCapacity(), kLargestFIFO) / std::max(largestScan_, 1u), 1u);
 }
 
-// And makes room for the longest scan with all that is dropped around it.
+// Chooses how many samples are dropped around each scan, and makes room for the longest scan with all of
+// them.
 void tBaseAIImmediateTap::prepareSkipping(tStatus2& status) {
     constexpr u64 kLongest = 1 << 24;
     isSkipping_ = settings.isSkipping && !isPlain();
@@ -149,9 +150,9 @@ u32 tBaseAIImmediateTap::readScans(u16* destination, u32 scans, u32 timeout, u32
     return done;
 }
 
-// One scan by the chosen routine. False when it is not whole.
+// Reads one scan in the way that the settings choose. False when it is not whole.
 bool tBaseAIImmediateTap::readOne(u16*& destination, tStatus2& status) {
-    // A scan that has come too late for the last read is this one's.
+    // A scan that came too late for the last read belongs to this one.
     const bool hasCome = isScanStarted_ && (keptCount_ > 0 || !fifo_.isEmpty(status, true));
     if (settings.isPrimed && !hasCome) {
         isScanStarted_ = true;
@@ -161,7 +162,7 @@ bool tBaseAIImmediateTap::readOne(u16*& destination, tStatus2& status) {
     if (settings.isCounted && isExempt)
         ++countedReads_;
 
-    // Draining, every pass writes to the same place.
+    // While it drains the FIFO, every pass writes to the same place, so the newest scan stays.
     bool isWhole, isMoreWaiting;
     u16* end;
     u32 passes = 0;
@@ -177,7 +178,7 @@ bool tBaseAIImmediateTap::readOne(u16*& destination, tStatus2& status) {
                         !fifo_.isEmpty(status);
     } while (settings.isDraining && isMoreWaiting);
     destination = end;
-    if (settings.isDraining && isCancelled_)  // newer scans may have been left
+    if (settings.isDraining && isCancelled_)  // the FIFO may still hold newer scans
         return false;
 
     const bool isLate = settings.isDraining ? passes > 1 : isMoreWaiting;
@@ -196,7 +197,7 @@ u32 tBaseAIImmediateTap::awaitScans(u16*& destination, u32 scans, tStatus2& stat
         done += taken;
         if (endsCancelled(done < scans, status))
             break;
-        if (taken > 0) {  // with its signal that of a later scan may go, so look again before a wait
+        if (taken > 0) {  // this may also clear the signal of a later scan, so look again before a wait
             waiter_->onScanComplete();
             isOnItsWay = false;
             continue;
@@ -214,7 +215,8 @@ u32 tBaseAIImmediateTap::awaitScans(u16*& destination, u32 scans, tStatus2& stat
     return done;
 }
 
-// Where scans are missing after the end of the run, it is the reason.
+// Answers whether a cancel ends the read. When scans are missing because the run has ended, the status says
+// so.
 bool tBaseAIImmediateTap::endsCancelled(bool isShort, tStatus2& status) const {
     if (isCancelled_ && isShort && !engine_.isRunning())
         nSylRLP100::raiseWithDevice(status, kStatusRunHasEnded, device_);
@@ -223,7 +225,7 @@ bool tBaseAIImmediateTap::endsCancelled(bool isShort, tStatus2& status) const {
 
 // ---- Taking what is there, without a wait
 
-// So many scans in one go. Answers how many are whole, and keeps the one that is not.
+// Takes up to `scans` scans in one go. Answers how many are whole, and keeps the begun one for the next call.
 u32 tBaseAIImmediateTap::takeScans(u16*& destination, u32 scans, tStatus2& status) {
     std::copy_n(kept_.begin(), keptCount_, destination);
     u32 samples =
@@ -246,7 +248,7 @@ u32 tBaseAIImmediateTap::takeScans(u16*& destination, u32 scans, tStatus2& statu
     return done;
 }
 
-// One scan out of the samples around it.
+// Takes one scan and drops the samples around it. Answers 0 until all of them have come.
 u32 tBaseAIImmediateTap::readScanSkipping(u16*& destination, tStatus2& status) {
     const tSkip& skip = isFirstScan_ ? firstSkip_ : laterSkip_;
     const u32 scan = scanTable_[scanIndex_];
@@ -290,7 +292,7 @@ u32 tBaseAIImmediateTap::takeSamples(u16* destination, u32 wanted, tStatus2& sta
 }
 
 // The last samples of a record have no partners to fill a FIFO word with, and are fetched alone. To fetch one
-// whose partner is just coming would lose that.
+// whose partner is just coming would lose the partner.
 u32 tBaseAIImmediateTap::takeLastSamples(u16* destination, u32 missing, tStatus2& status) {
     if (getRepeatedRecord() != 0)
         return takeBetweenRecords(destination, missing, status);
@@ -300,8 +302,8 @@ u32 tBaseAIImmediateTap::takeLastSamples(u16* destination, u32 missing, tStatus2
     return fifo_.read(destination, missing, status);
 }
 
-// Where the board begins the next record by itself, only the count tells that one has ended, and only the
-// latch that no scan has come between.
+// When the board begins the next record by itself, only the number of samples tells that a record has ended,
+// and only the latch of the sample start tells that no new scan has begun meanwhile.
 u32 tBaseAIImmediateTap::takeBetweenRecords(u16* destination, u32 missing, tStatus2& status) {
     u32 single = 0;
     const auto isRecordWhole = [&] {
@@ -320,7 +322,7 @@ u32 tBaseAIImmediateTap::takeBetweenRecords(u16* destination, u32 missing, tStat
     return taken;
 }
 
-// Its samples; 0 unless one record follows another without the reader's doing.
+// The samples in a record, when one record follows another without the reader's doing; else 0.
 u64 tBaseAIImmediateTap::getRepeatedRecord() const {
     const auto& timing = engine_.getSettings();
     if (settings.isPrimed)
@@ -330,7 +332,7 @@ u64 tBaseAIImmediateTap::getRepeatedRecord() const {
     return timing.isFinite() && timing.retriggerable != 0 ? samplesPerRound_ * timing.scanCount : 0;
 }
 
-// Of the present scan and those that follow it.
+// The samples in the present scan and those that follow it, `scans` in all.
 u32 tBaseAIImmediateTap::countSamples(u32 scans) const {
     const std::size_t entries = scanTable_.size();
     u64 samples = scans / entries * samplesPerRound_;
@@ -360,8 +362,8 @@ void tBaseAIImmediateTap::stop(tStatus2& status) {
         postDone(status);
 }
 
-// Only now can the last samples be fetched, and the reader may have used up the signal of their scan. The
-// waiter changes only while the engine does not run.
+// Wakes the reader: only now can it fetch the last samples, and it may have used up the signal of their scan.
+// This needs no lock against setWaiter, which is called only while the engine does not run.
 u32 tBaseAIImmediateTap::notify(tBaseAITimingControllerPrimitive&, tStatus2&) {
     hasRecordEnded_ = true;
     if (waiter_ != nullptr)

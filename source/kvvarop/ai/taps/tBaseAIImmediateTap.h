@@ -24,9 +24,9 @@ class tBaseAIImmediateTap final : public tBaseAITap,
         bool isDraining = false;  // a read goes on while there are samples, and the newest scan stays
         bool isSkipping = false;  // samples around each scan are dropped; not in plain reads
         bool backlogIsWarning = false;
-        u32 backlogGraceReads = 100;  // after arm; these are never late
+        u32 backlogGraceReads = 100;  // this many reads after arm, and one more, are never late
         tWaiterMode waiterMode = tWaiterMode::kNop;
-        u32 skipBeforeFirst = 0;  // for each sample of the first scan after arm
+        u32 skipBeforeFirst = 0;  // samples dropped for each one of the first scan after arm
         u32 skipBeforeLater = 0;
         u32 skipAfterFirst = 0;
         u32 skipAfterLater = 0;
@@ -108,8 +108,8 @@ class tBaseAIImmediateTap final : public tBaseAITap,
     u32 keptCount_ = 0;
     u64 samplesTaken_ = 0;
     u32 leftAtLook_ = 0;          // samples surely in the FIFO at the last look that found no loss
-    u32 takenSinceLook_ = 0;      // and taken since
-    bool isNextInDoubt_ = false;  // a sample may have gone with the last ones of a record
+    u32 takenSinceLook_ = 0;      // samples taken since that look
+    bool isNextInDoubt_ = false;  // fetching the last samples of a record may have lost one of the next
 
     std::atomic<u32> scansRead_ = 0;
     u32 countedReads_ = 0;

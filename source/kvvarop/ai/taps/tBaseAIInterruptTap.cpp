@@ -63,7 +63,7 @@ void tBaseAIInterruptTap::move(bool isAtEnd, tStatus2& result) {
         const tLossWatch::tLoss loss = watch_.look();
         if (loss.code == 0) {
             takenSinceLook_ = 0;
-        } else {  // all that came before the gap
+        } else {  // takes all that came before the gap, and nothing from behind it
             waiting = std::min(waiting, loss.getMarginAfter(takenSinceLook_));
             takesAll = true;
         }

@@ -10,7 +10,7 @@ class tBaseAIInterruptTap final : public tBaseAIRunTap, private tBaseAIDeviceFIF
   public:
     static constexpr std::string_view kUnit = "tBaseAIInterruptTap";
 
-    // Where the samples go. Both come at interrupt level too.
+    // Where the samples go. Both operations are called at interrupt level too.
     class iDestination {
       public:
         virtual ~iDestination() = default;

@@ -23,8 +23,8 @@ class tBaseAIRunTap : public tBaseAITap,
     void onAttach(nKvDiag100::tStatus2& status) override;
     void onDetach(nKvDiag100::tStatus2& status) override;
 
-    // The first result after `expectEnd` is reported, later ones are dropped. An error stops the engine at
-    // once. Usable at every level.
+    // ISR-safe. The first result after `expectEnd` is reported, later ones are dropped. An error stops the
+    // engine at once.
     void expectEnd() {
         watch_.forget();
         hasEnded_ = false;
@@ -36,10 +36,11 @@ class tBaseAIRunTap : public tBaseAITap,
     void reportLoss(i32 code, nKvDiag100::tStatus2& status);  // ends the run with it
     virtual void reportEnd(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status) = 0;
 
-    // Samples are missing from here on. Comes at interrupt level, the report follows in the deferred stage.
+    // Called at interrupt level when samples have been lost. The report follows in the secondary stage.
     virtual void onLoss() {}
 
-    // The last conversion of the record: at interrupt level, then in the deferred stage.
+    // The last conversion of the record: onLastConvert comes in the primary stage, onRecordEnd in the
+    // secondary stage.
     virtual void onLastConvert() {}
     virtual void onRecordEnd(nKvDiag100::tStatus2& status) = 0;
 

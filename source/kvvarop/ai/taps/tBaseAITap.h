@@ -6,9 +6,9 @@
 namespace nSylP100 {
 
 // A data tap takes the samples out of the FIFO for a task: by DMA, at interrupts or when they are read. All
-// lead the same life, and a derived class adds its part of each step. A step up needs the one before it; one
-// that fails is taken back, and one that is taken again begins where it did before. A step down takes those
-// above it too, and works with an error in the status.
+// taps go through the same states, and a derived class adds its part of each step. A step up needs the state
+// below it; a step that fails is taken back, and one that is made again first takes the tap back to that
+// state. A step down undoes the steps above it too, and works with an error in the status.
 class tBaseAITap {
   public:
     enum tState : u32 { kReleased = 1, kReserved, kAttached, kCommitted, kArmed };
@@ -27,10 +27,11 @@ class tBaseAITap {
     void release(nKvDiag100::tStatus2& status) { stepDown(kReleased, status); }
 
   protected:
-    // For the destructor of the last class, whose parts still stand.
+    // The destructor of the most derived class calls this, while its members still exist.
     void unwind();
 
-    // A thread of the application holds it as long as it reads. Whatever changes the tap ends that first.
+    // A thread of the application holds this lock while it reads. Whatever changes the tap ends the read
+    // first.
     tRecursiveLock reading_;
     virtual void endReading() {}
 

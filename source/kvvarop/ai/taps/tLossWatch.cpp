@@ -2,13 +2,14 @@
 
 namespace nSylP100 {
 
-// Each latch before its note: what an interrupt takes from it meanwhile is noted by then.
+// Looks at each latch before its note. The interrupt handler notes a loss before it clears the latch, so a
+// loss that leaves the latch meanwhile is found in the note.
 tLossWatch::tLoss tLossWatch::look() const {
     nKvDiag100::tStatus2 dropped;
     const bool hasOverflowed = fifo_.isStatusBitSet(dropped) || isOverflowNoted_;
-    if (converter_.isOverrunPending(dropped) || isOverrunNoted_)  // it can lie anywhere
+    if (converter_.isOverrunPending(dropped) || isOverrunNoted_)  // the gap can lie anywhere
         return {kStatusConverterOverrun, 0};
-    if (hasOverflowed)  // behind a full FIFO, of whose first word a half may have been gone
+    if (hasOverflowed)  // the gap lies behind a full FIFO, half of whose first word may have been gone
         return {kStatusFIFOOverflow, fifo_.getLeastAtOverflow()};
     return {};
 }

@@ -13,8 +13,8 @@ class tLossWatch {
   public:
     struct tLoss {
         i32 code = 0;  // 0: none so far
-        // Whatever had left the FIFO at the last look without a loss, so many more samples come before the
-        // gap.
+        // Of the samples that leave the FIFO after the last look without a loss, at least this many came
+        // before the gap.
         u32 margin = 0;
 
         u32 getMarginAfter(u32 taken) const { return margin - std::min(margin, taken); }
@@ -22,7 +22,7 @@ class tLossWatch {
 
     tLossWatch(tBaseAIADC& converter, tBaseAIDeviceFIFO& fifo) : converter_(converter), fifo_(fifo) {}
 
-    tLoss look() const;  // from any thread, at every level
+    tLoss look() const;  // ISR-safe
 
     // The interrupt tells of a loss before it acknowledges the latch.
     void note(i32 code) { (code == kStatusConverterOverrun ? isOverrunNoted_ : isOverflowNoted_) = true; }

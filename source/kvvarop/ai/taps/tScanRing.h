@@ -35,7 +35,7 @@ class tScanRing {
 
     u32 getNext(u32 scan) const { return scan + 1 < scanCount_ ? scan + 1 : 0; }
     u32 getPrevious(u32 scan) const { return (scan > 0 ? scan : scanCount_) - 1; }
-    // Of two scans at one place the second is a round ahead.
+    // The number of scans from one place to another; a whole round when both are the same.
     u32 getDistance(u32 from, u32 to) const { return to > from ? to - from : to + scanCount_ - from; }
     void copyScan(u32 scan, u16* destination) const;
 
@@ -46,11 +46,12 @@ class tScanRing {
     bool hasBegun(u32 scan) const;
     bool isWhole(u32 scan) const;
 
-    // As the channel sees it.
+    // Addresses in the ring, as the DMA channel counts them.
     u32 getChainAddress() const { return chain_.getPhysicalAddress(0); }
     u32 getAddress(u32 scan) const { return start_ + scan * scanBytes_; }
     u32 getLastAddress(u32 scan) const { return getAddress(scan) + scanBytes_ - sizeof(u16); }
-    // Before the first transfer and behind the last link the channel stands outside the ring: at its start.
+    // Before the first transfer and behind the last link the channel's address lies outside the ring, and
+    // stands for its start.
     u32 placeInRing(u32 address) const {
         return address - start_ < scanCount_ * scanBytes_ ? address : start_;
     }

@@ -76,7 +76,7 @@ bool tTarselSylvarAIDeviceFIFO::isStatusBitSet(tStatus2& status) {
     return board_.readField(kHasAIFIFOOverflowed, &status) != 0;
 }
 
-// Of the status that the last look has left.
+// Counts by the status register's shadow, which the last look at the FIFO has refreshed.
 u32 tTarselSylvarAIDeviceFIFO::countReady(tStatus2& status) {
     const u32 samplesPerWord = settings.isOneSamplePerWord ? 1 : 2;
     return std::max(board_.getField(kWordCount, &status) * samplesPerWord + words_.countHeld(), 1u);

@@ -92,7 +92,7 @@ void tTarselSylvarAIScanningFrontEndPrimitive::lookupConfigurationCode(const tAI
     }
     if (isInternal)
         selection.isInternal = true;
-    else if (i64{negative} == i64{positive} + 8)  // any numbers may come
+    else if (i64{negative} == i64{positive} + 8)  // i64, because any numbers may come
         selection.isInternal = false;
 }
 

@@ -10,8 +10,9 @@
 
 namespace nSylP100 {
 
-// The inputs that a front end can see in place of its connector, by the channel entry's selections. The
-// connector's own are a channel and the one 8 after it.
+// The inputs that a front end can see in place of its connector, and the selections by which a channel entry
+// names them. An entry that sees the connector has a channel as its positive selection, and the number 8
+// above it as its negative one.
 struct tTarselInputs {
     struct tInternal {
         i32 positive, negative;

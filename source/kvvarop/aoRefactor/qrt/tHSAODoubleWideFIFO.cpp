@@ -15,7 +15,7 @@ tHSAODoubleWideFIFO::tHSAODoubleWideFIFO(const nSylRLP100::tAOCapabilityRecord& 
                                          const tSylvarRegisterMaps& maps, tStatus2& status)
     : tQRT_AO_FIFO(outputs, maps, sourceOf(*maps.chipDispatcher, kAOFIFO), status) {}
 
-// The data register is none of those behind the ports, so this takes no lock.
+// The data register does not stand behind the address port, so a write needs no lock.
 u32 tHSAODoubleWideFIFO::write(const u16* samples, u32 bytes, tStatus2& status) {
     tMemMappedHSAO& block = *maps_.highSpeedAO;
     if (status.code < 0 || !block.getAddressSpace().isMapped(&status))
@@ -73,8 +73,8 @@ void tHSAODoubleWideFIFO::clearAndPrime(tStatus2& status) {
 
 // ---- For the timing engine
 
-// A FIFO that is not full has room for one sample, and a store brings two. So where updates take an odd
-// number out, the interrupt comes no sooner than at the half.
+// A FIFO that is not full has room for one sample, and a store brings two. So where each update takes an odd
+// number of samples, the FIFO asks for more no sooner than when it is below half full.
 void tHSAODoubleWideFIFO::commitFIFO(tStatus2& status) {
     constexpr u32 kWhileBelowHalf = 1;
     u32 request = nTranslators::kAOFIFOMode(record_->requestCondition, status);

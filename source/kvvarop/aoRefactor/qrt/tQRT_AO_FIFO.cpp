@@ -72,7 +72,7 @@ void tQRT_AO_FIFO::uncommitFIFO(tStatus2& status) {
 
 // ---- Samples
 
-// What the FIFO repeats by itself comes in one piece.
+// Samples that the FIFO repeats by itself are written in one piece, so the last of them waits for no partner.
 void tQRT_AO_FIFO::beginSamples() {
     const tAOTimingRecord& record = *record_;
     const u64 later = record.laterBufferUpdates != 0 ? record.laterBufferUpdates : record.firstBufferUpdates;
@@ -83,8 +83,8 @@ void tQRT_AO_FIFO::beginSamples() {
     waitingSample_.reset();
 }
 
-// Only behind the last sample of a run does a doubled one no harm. Any other that is left over, as at the end
-// of a buffer of odd length, waits for the next.
+// A store takes two samples, so a single one must be doubled. That does no harm only behind the last sample
+// of a run. Any other single sample, as at the end of a buffer of odd length, waits for the next write.
 void tQRT_AO_FIFO::storeSamples(std::uintptr_t data, const u16* samples, u32 count) {
     samplesToEnd_ -= std::min<u64>(samplesToEnd_, count);
     if (waitingSample_ && count > 0) {

@@ -35,7 +35,7 @@ class tQRT_AO_FIFO : public tBaseAO_FIFO {
     // The samples of a run, from beginSamples on, may come in pieces of any length.
     void beginSamples();
     void storeSamples(std::uintptr_t data, const u16* samples, u32 count);
-    // Alone: a last single sample fills both halves of its word.
+    // Stores these samples without any before or after them: a last single one fills both halves of its word.
     static void storeWords(std::uintptr_t data, const u16* samples, u32 count);
 
     const tSylvarRegisterMaps& maps_;

@@ -48,7 +48,8 @@ void tR7xxAOPellumFIFO::setLimits(u32 lastWritten, u32 readLimit, tStatus2& stat
     ring_.writeDirect(kSetOutputReadPosition, 0, &status);
 }
 
-// The dispatcher has a bit in the control register, so all that change it are atomic sequences.
+// The interrupt dispatcher changes a bit of the control register too, so every change of it is an atomic
+// sequence.
 void tR7xxAOPellumFIFO::clearAndPrime(tStatus2& status) {
     runAtomically(ring_.getBus(), status, [&] {
         beginSamples();
@@ -77,7 +78,8 @@ void tR7xxAOPellumFIFO::setTimingContext(const tAOTimingRecord& record, iAO_DACW
     clear(status);
 }
 
-// DMA does not go by the level. It is that of an empty ring then, which tells such a one from a full one.
+// DMA does not go by the request level. So the level is set to that of an empty ring, and then tells an empty
+// ring from a full one.
 void tR7xxAOPellumFIFO::commitFIFO(tStatus2& status) {
     const bool isByDMA = dmaChannel_ != kNoChannel;
     disableFIFOHandler(status);

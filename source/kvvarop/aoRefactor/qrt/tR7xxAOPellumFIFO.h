@@ -5,8 +5,8 @@
 namespace nSylP100 {
 
 // The output FIFO in the second FPGA: a ring in its memory, or in a window of it that the task names. Sizes
-// and positions count entries of two samples. A full ring has equal positions as an empty one has, and counts
-// as empty here: what decides a refill is the request.
+// and positions count entries of two samples. A full ring has the same positions as an empty one, and counts
+// as empty here, because not isEmpty but the request decides about a refill.
 class tR7xxAOPellumFIFO final : public tQRT_AO_FIFO {
     using tStatus2 = nKvDiag100::tStatus2;
 
@@ -44,8 +44,8 @@ class tR7xxAOPellumFIFO final : public tQRT_AO_FIFO {
 
     // As committed.
     u32 size_;
-    u32 requestLevel_ = 0;      // it asks while it holds no more than that
-    std::optional<u64> total_;  // that DMA may bring; none: samples come until the stop
+    u32 requestLevel_ = 0;      // the ring asks for data while it holds no more entries than that
+    std::optional<u64> total_;  // entries that a run may bring; none: they come until the stop
     bool regenerates_ = false;
 };
 

@@ -10,7 +10,8 @@ using nKvDiag100::tStatus2;
 
 namespace {
 
-// What the reference and the offset field select. The other three outputs follow in ascending order.
+// What the reference and the offset field select. The last value stands for the first of the other three
+// outputs, which follow in ascending order.
 enum tDACSelection : u32 { kSelect10VOrGround, kSelect5V, kSelectAPFI0, kSelectAPFI1, kSelectOtherOutput };
 
 }  // namespace

@@ -66,7 +66,8 @@ class tImmedDigWriteRedirector final : public iImmedDigWriteRedirector {
     }
 
   private:
-    // Lines that an earlier output has left behind would follow the samples of this one.
+    // Makes these lines static outputs with their present levels. An earlier correlated output has left them
+    // behind, and they would follow the samples of the next one.
     void holdLevels(u32 lines, tStatus2& status) {
         if (lines == 0)
             return;
