@@ -34,8 +34,8 @@ class tDeviceInfoPrimitive {
 
 inline tDeviceInfoPrimitive::~tDeviceInfoPrimitive() = default;
 
-// For what a primitive's task shares with the deferred stage. On USB an access to the board waits, so there
-// it is a mutex.
+// The lock for what a primitive's task shares with the secondary stage. On USB an access to the board waits,
+// so there it is a mutex.
 inline tSyncPointer openPrimitiveLock(const tDeviceInfo& info, nKvDiag100::tStatus2& status) {
     return tSyncPointer(
         syncOpen({.kind = info.busTag == kTagUSB ? kSyncMutex : kSyncInterruptSafeLock}, &status.code));

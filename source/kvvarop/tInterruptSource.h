@@ -16,10 +16,10 @@ class iInterruptSource {
     virtual void attach(nKvRtkit100::iInterruptHandler& primary,
                         nKvRtkit100::iSecondaryInterruptHandler& secondary, nKvDiag100::tStatus2& status) = 0;
     virtual void detach() = 0;
-    virtual bool isAsserted() { return false; }  // whether it waits to be served; at every level
+    virtual bool isAsserted() { return false; }  // whether it waits to be served; ISR-safe
     virtual void acknowledge(nKvDiag100::tStatus2&) {}
     virtual void enable(nKvDiag100::tStatus2& status) = 0;
-    virtual void disable() = 0;  // at every level
+    virtual void disable() = 0;  // ISR-safe
 };
 
 // The source of that number at a dispatcher.
@@ -54,11 +54,12 @@ std::unique_ptr<iInterruptSource> sourceOf(Dispatcher& dispatcher, u32 number) {
     return std::make_unique<tSource>(dispatcher, number);
 }
 
-// A producer's end of one source: both stages of the interrupt lead to operations of the producer. The first
-// one answers whether it wants the second.
+// Connects one source with its producer: both stages of the interrupt lead to operations of the producer.
+// That of the primary stage answers whether it wants the secondary stage.
 //
-// The states of a producer fit around it: running before enable, not running any more before disable. Then
-// the second stage, which may switch the source on again, does so for a running producer only.
+// A producer must be running before it enables the source, and must have stopped before it disables the
+// source. Then the secondary stage, which may switch the source on again, does so for a running producer
+// only.
 template <class Producer, bool (Producer::*kFirst)(nKvDiag100::tStatus2&),
           void (Producer::*kSecond)(nKvDiag100::tStatus2&)>
 class tInterruptSource final : public nKvRtkit100::iInterruptHandler,
@@ -84,8 +85,8 @@ class tInterruptSource final : public nKvRtkit100::iInterruptHandler,
             source_->detach();
     }
 
-    // For a new run: what the hardware still asserts is an event of the last one. Without a handler the
-    // source stays off.
+    // For a new run. The acknowledge comes first, because what the hardware still asserts is an event of the
+    // last run. Without a handler the source stays off.
     void enable(nKvDiag100::tStatus2& status) {
         source_->acknowledge(status);
         resume(status);
@@ -94,7 +95,7 @@ class tInterruptSource final : public nKvRtkit100::iInterruptHandler,
     bool isAsserted() { return source_->isAsserted(); }
     void acknowledge(nKvDiag100::tStatus2& status) { source_->acknowledge(status); }
 
-    // Between the two stages of one interrupt, at every level.
+    // ISR-safe. For the time between the two stages of one interrupt.
     void pause() {
         if (isAttached_)
             source_->disable();
@@ -104,7 +105,7 @@ class tInterruptSource final : public nKvRtkit100::iInterruptHandler,
             source_->enable(status);
     }
 
-    // Waits for a second stage that is under way, so that nothing of this run reaches the next one.
+    // Waits for a secondary stage that is under way, so that nothing of this run reaches the next one.
     void disable() {
         tSyncGuard finished(secondStage_.get(), kWaitForever, nullptr);
         pause();

@@ -10,8 +10,8 @@
 namespace nSylP100 {
 
 // The observers of one interrupt source. `notify` comes at interrupt level; an observer that answers nonzero
-// gets `deferredNotify` later, in the deferred stage. The list changes at task level, while its source is
-// off or held up.
+// gets `deferredNotify` later, in the secondary stage. Only threads change the list, while its source is off
+// or held up.
 template <class Observer>
 class tObserverList {
   public:
@@ -52,7 +52,8 @@ class tObserverList {
         }
     }
 
-    // True when somebody wants deferred work. Both walks end when the producer has stopped.
+    // True when an observer wants the secondary stage. Both this and deferredNotify end when the producer has
+    // stopped.
     template <class Producer>
     bool notify(Producer& producer, nKvDiag100::tStatus2& status) {
         bool isWorkWanted = false;
@@ -80,8 +81,9 @@ class tObserverList {
         }
     }
 
-    // What a run has left undone is nothing to the next. It goes as soon as the source is off: a deferred
-    // stage that has its snapshot already may come at any time, also while the next run is being armed.
+    // Drops the work that a run has left undone, so that the next run does not get it. This must happen as
+    // soon as the source is off: a secondary stage that is already due may come at any time, also while the
+    // next run is being armed.
     void forgetWork() {
         for (tEntry& entry : entries_)
             std::atomic_ref(entry.isWorkWanted).store(0);
@@ -91,7 +93,7 @@ class tObserverList {
     struct tEntry {
         Observer* observer = nullptr;  // null: free, the next one takes its place
         bool wantsInterrupt = false;
-        u32 isWorkWanted = 0;  // set at interrupt level, taken by the deferred stage
+        u32 isWorkWanted = 0;  // set in the primary stage, taken by the secondary stage
     };
 
     std::vector<tEntry> entries_;

@@ -4,7 +4,8 @@
 
 namespace nSylP100 {
 
-// How far a primitive is. Task level moves it; interrupt handlers act only while it is running.
+// How far a primitive has come. Only threads change the state; interrupt handlers act only while it is
+// running.
 class tPrimitiveState {
   public:
     enum tValue : u32 {

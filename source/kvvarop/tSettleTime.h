@@ -7,7 +7,8 @@
 
 namespace nSylP100 {
 
-// Collects what the changes of an input ask for; one wait, as long as the longest of them, serves them all.
+// Collects the settling times after the changes of an input; one wait, as long as the longest of them, serves
+// them all.
 class tSettleTime {
   public:
     void note(u32 microseconds) { pending_ = std::max(pending_, microseconds); }

@@ -96,8 +96,8 @@ void tSingleActionOnceSignallableThread::join(tStatus2& status) {
     controller_.reset();
 }
 
-// The event only wakes the thread; whether there is something to do says the stage, under the lock. So a
-// signal that a reset has overtaken starts nothing.
+// The event only wakes the thread. Whether there is work is told by the stage, which is read under the lock.
+// So a signal from before a reset starts nothing.
 u32 tSingleActionOnceSignallableThread::run() {
     while (startEvent_->wait(kWaitForever, nullptr) != 0 && !isEnding_) {
         {
@@ -117,7 +117,7 @@ u32 tSingleActionOnceSignallableThread::run() {
     return 0;
 }
 
-// Nobody waits for a thread that is not there.
+// Signals the event too, so that nobody waits for a thread that has ended or has never begun.
 void tSingleActionOnceSignallableThread::end() {
     const tSyncGuard guard(lock_.get(), kWaitForever, nullptr);
     isEnding_ = true;

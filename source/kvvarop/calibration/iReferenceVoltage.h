@@ -4,8 +4,8 @@
 
 namespace nSylP100 {
 
-// A voltage that the board makes for itself: a calibration source or a trigger threshold. What the value
-// means is the source's own.
+// A voltage that the board makes for itself: a calibration source or a trigger threshold. Each source gives
+// the value a meaning of its own.
 class iReferenceVoltage {
   public:
     virtual ~iReferenceVoltage() = default;

@@ -121,7 +121,7 @@ void tBaseCDIInterruptTap::onBufferError() {
     tCDIOTap::onBufferError();
 }
 
-// Fetches so many samples. False when the run has ended with them.
+// Fetches `samples` samples. False when the run has ended with them.
 bool tBaseCDIInterruptTap::fetch(u32 samples) {
     tStatus2 result;
     if (transfer(samples, result) != samples)
@@ -194,8 +194,8 @@ bool tBaseCDOInterruptTap::onRequest() {
     return true;
 }
 
-// Writes so many samples. False when the run has ended with them. The buffer may give less than that, but not
-// in the last transfer.
+// Writes `samples` samples. False when the run has ended with them. The buffer may give less than that, but
+// not in the last transfer.
 bool tBaseCDOInterruptTap::refill(u32 samples) {
     const bool isLast = isFinite() && getRemaining() < run_.samplesPerTransfer && samples == getRemaining();
     tStatus2 result;

@@ -11,18 +11,18 @@ namespace nSylP100 {
 
 class iImmedDigLatchablePrim : public nKvDigP100::iImmedDigPrim {
   public:
-    // Takes no lock: for interrupt level.
+    // ISR-safe: takes no lock.
     virtual u32 readDirect(u32 mask, u32& value, nKvDiag100::tStatus2& status) = 0;
 };
 
 class iDigController : public iImmedDigLatchablePrim {
   public:
-    // The controller's own entries come first. Without one its lines are inputs.
+    // `states` begins with the entries for this controller. Lines without an entry become inputs.
     virtual void applyPowerUpState(std::span<const nKvPwrupR000::tPowerupState> states,
                                    nKvDiag100::tStatus2& status) = 0;
 };
 
-// Takes lines away from the tasks, for somebody who is none.
+// Takes lines away from the tasks, for a user that is no task.
 class iDigReserver {
   public:
     virtual ~iDigReserver() = default;

@@ -51,7 +51,8 @@ struct tCalibrationItem {
     u32 mode = 0;  // newer boards: 0 the entry of the range, else a mode entry
 };
 
-// The newer boards' tables of power-up states, by port or by mark.
+// The newer boards' tables for power-up states: the states by port, and the marks that show whether they are
+// valid.
 enum tTableKind : u32 {
     kFirstStateTable = 0,
     kSecondStateTable = 2,

@@ -24,7 +24,8 @@ tEEPROMHeader::tEEPROMHeader(std::span<const u8, kSize> stored) {
 
 void tEEPROMHeader::dropFalsePlaces(i64 areaBytes, std::initializer_list<tEEPROMPlace> taken) {
     constexpr tEEPROMPlace kNowhere{0xFFFF, 0};
-    // An area gets its items, and a copy that is never longer than the shorter one.
+    // What is written into an area: its items, or a copy of the other area, which is never longer than the
+    // shorter one.
     const u32 used = std::max(static_cast<u32>(areaBytes), std::min(externalArea.size, selfArea.size));
     const struct {
         tEEPROMPlace& place;

@@ -21,9 +21,9 @@ struct tEEPROMHeader {
     }
     tEEPROMPlace getStringItem(u32 item, nKvDiag100::tStatus2& status) const;
 
-    // No checksum guards the header, so its places are held against each other and against what is `taken`.
-    // An area or a text that would lie on something else becomes empty and lies outside the chip; of two,
-    // both do. An area without room for `areaBytes` is empty.
+    // No checksum protects the header, so this compares its places with each other and with those that are
+    // `taken`. An area or a text that overlaps another place is replaced by an empty place outside the chip;
+    // if two of them overlap, both are. An area without room for `areaBytes` becomes empty.
     void dropFalsePlaces(i64 areaBytes, std::initializer_list<tEEPROMPlace> taken);
 
     u32 layoutFormat = 0;
@@ -63,7 +63,8 @@ class iEEPROMContentMap {
 
   protected:
     static tEEPROMPlace refuse(tStatus2& status);
-    // A channel number from outside may lead anywhere: an address never wraps round into the chip.
+    // A channel number from outside may lead anywhere. An address that does not fit 32 bits becomes one
+    // outside the chip, and does not wrap round into it.
     static tEEPROMPlace place(i64 address, u32 size, const tStatus2& status);
     // The index of the first equal range; their count, with kStatusNoSuchItem, when there is none.
     static u32 findRange(const nSylRLP100::tScaledRange& range,

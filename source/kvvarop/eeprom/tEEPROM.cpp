@@ -105,8 +105,7 @@ void tEEPROM::invalidateCache(tStatus2& status) {
     chip_.invalidateCache(status);
 }
 
-// A header that is damaged must not lead the copy over what lies behind the area, nor make nothing
-// pass for a copy.
+// Refuses the copy when a damaged header gives an empty source, or one that is larger than the destination.
 void tEEPROM::copyArea(tStatus2& status) {
     const tRecursiveLockGuard guard(lock_);
     const tEEPROMPlace source = map_.getAreaExtent(kExternalCalibrationArea);
@@ -216,8 +215,9 @@ void tEEPROM::writeTableItemCached(u32 kind, u32 index, std::span<const u8> valu
 
 // ---- Strings
 
-// Between the order of the caller and that of the chip, either way. A unit is always stored most significant
-// byte first; where numbers are not, the text runs downward from the top of its item.
+// Turns a text from the caller's byte order into that of the chip, or back. A unit is always stored most
+// significant byte first. In a chip that stores numbers as given, the text runs downward from the top of its
+// item.
 void tEEPROM::turnText(std::span<u8> text) const {
     reverseEach(text, storesAsGiven() ? text.size() : sizeof(char16_t));
 }

@@ -10,8 +10,8 @@ namespace nSylP100 {
 enum class tEEPROMPath { kDirect, kCached };
 
 // The EEPROM as the rest of the driver sees it: a content map bound to a chip. Values are in host byte order;
-// one whose size is not that of its item gives kStatusFieldValueTooWide. Every operation is whole to other
-// threads, because tasks load their trims while a client holds the EEPROM.
+// one whose size is not that of its item gives kStatusFieldValueTooWide. No thread sees an operation of
+// another half done, because tasks load their trims while a client holds the EEPROM.
 class tEEPROM {
     using tStatus2 = nKvDiag100::tStatus2;
 
@@ -49,7 +49,7 @@ class tEEPROM {
     void close(tStatus2& status);  // whatever the status holds
     void commit(tStatus2& status);
     void invalidateCache(tStatus2& status);
-    // The external calibration onto the constants in use, with a commit.
+    // Copies the external calibration over the constants in use, and commits them.
     void copyArea(tStatus2& status);
 
     // The bytes are one value.
@@ -62,7 +62,7 @@ class tEEPROM {
                              tStatus2& status);
     void writeCalibrationItem(tEEPROMPath path, const tCalibrationItem& item, std::span<const u8> value,
                               tStatus2& status);
-    // Cached, and without a change of the selected area that anybody could see.
+    // Reads from the cache. No other thread sees a change of the selected area.
     void readCalibrationItemOfArea(u32 area, const tCalibrationItem& item, std::span<u8> value,
                                    tStatus2& status);
 
@@ -87,11 +87,11 @@ class tEEPROM {
 
     iEEPROMContentMap& map_;
     iBaseEEPROM& chip_;
-    tRecursiveLock lock_;  // comes before the serial line's
+    tRecursiveLock lock_;  // taken before the serial line's lock
     bool isReserved_ = false;
 };
 
-// A number as the value of a transfer.
+// The bytes of a number, for a transfer.
 template <class T>
 std::span<u8> bytesOf(T& value) {
     return {reinterpret_cast<u8*>(&value), sizeof value};

@@ -39,7 +39,7 @@ void tAnalogTriggerPrimitive::uncommit(tStatus2& status) {
     isCommitted_ = false;
 }
 
-// A route shares the register.
+// Holds the register's group, because a route changes the same register.
 void tAnalogTriggerPrimitive::selectSignal(tStatus2& status) {
     constexpr u32 kFromChannel = 1;
     const tGroupGuard trigger(board_, kAnalogTriggerGroup, &status);
@@ -51,7 +51,7 @@ void tAnalogTriggerPrimitive::selectSignal(tStatus2& status) {
         board_.writeField(kTriggerChannel, channel_, &status);
 }
 
-// The mode has reached the chip before the comparator acts on it.
+// Sends the mode to the chip first, so that the comparator acts on it from the beginning.
 void tAnalogTriggerPrimitive::switchComparator(bool on, tStatus2& status) {
     runAtomically(chip_.getBus(), status, [&] {
         chip_.flush(nKvQrt200::kAnalogTrigger, &status);

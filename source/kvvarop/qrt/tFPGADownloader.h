@@ -30,7 +30,7 @@ class tFPGADownloader {
     const nSylRLP100::tFPGAImage& parameters_;
     iBus* bus_ = nullptr;
     nSylRLP100::tMemMappedAddressSpace localWindow_;  // the registers of the DMA chip
-    nSylRLP100::tMemMappedAddressSpace boardWindow_;  // the board as seen past it
+    nSylRLP100::tMemMappedAddressSpace boardWindow_;  // the board behind the DMA chip
 
   private:
     void configure(iDMAChannel& channel, nKvDiag100::tStatus2& status) const;

@@ -16,7 +16,7 @@ class tPassThroughDispatcher : public nKvChip100::tTwoStageDispatcher<Count>,
     using tStatus2 = nKvDiag100::tStatus2;
 
   public:
-    // At every level.
+    // ISR-safe.
     virtual bool isEnabled(u32 source) const = 0;
     virtual bool isAsserted(u32 source, tStatus2& status) = 0;
     void acknowledge(u32, tStatus2&) {}  // a level goes when its FIFO is served or emptied
@@ -42,7 +42,8 @@ class tPassThroughDispatcher : public nKvChip100::tTwoStageDispatcher<Count>,
         disableInputIfIdle(status);
     }
 
-    // The chip forgets the secondary stage of an input that is disabled, and another task may wait for it.
+    // The chip drops the secondary stage of an input that is disabled. So the input stays enabled while one
+    // is due, for which another task may be waiting.
     void disableInputIfIdle(tStatus2& status) {
         for (u32 source = 0; source < Count; ++source) {
             if (isEnabled(source))

@@ -6,8 +6,8 @@
 
 namespace nSylP100 {
 
-// The levels of the FIFOs in the second FPGA, in the order of service. What these FIFOs lose, the chip tells:
-// overflow and overrun are sources of its dispatcher, which serves them before any data.
+// The levels of the FIFOs in the second FPGA, in the order of service. Losses are not among them: the
+// timing-controller chip reports overflow and overrun, and its dispatcher serves these before any data.
 enum tPellumSource : u32 { kPellumAIFIFO, kPellumAOFIFO, kPellumSourceCount };
 
 // Shares the chip's pass-through 1 between the FPGA's FIFOs. Their enable bits stand in the FIFOs' control

@@ -10,8 +10,8 @@
 
 namespace nSylP100 {
 
-// An older board whose FPGAs are loaded, with all of its primitives, which stand on each other in the order
-// of the members. After an error in its construction it holds what stood before, for its destructor alone.
+// An older board whose FPGAs are loaded, with all of its primitives, each of which uses only members above
+// it. After an error in the constructor it holds only what was made before, and can only be deleted.
 class tSylvarDevice {
   public:
     // `skipInitialWrite`: the board has been in use, and its outputs keep their voltages.

@@ -48,7 +48,8 @@ void tSylvarRegisterMaps::createFPGAMaps(u32 deviceID, const tBoardDescriptor& d
         tryMake<tPellumQRTDispatcher>(&status.code, *chipDispatcher, *fpgaInput, fpgaOutput.get(), status);
 }
 
-// The board is quiet before its interrupt goes, and the dispatchers go before the maps that they write.
+// Quiets the board before its interrupt is taken away, and deletes the dispatchers before the maps that they
+// write.
 tSylvarRegisterMaps::~tSylvarRegisterMaps() {
     if (chip != nullptr)
         chip->reset(nullptr);

@@ -15,8 +15,8 @@ constexpr u32 getDMAChannelBit(u32 channel) {
     return channel < nSylRLP100::nQRT::kAIDMAChannel.width ? 1u << channel : 0;
 }
 
-// The way to the hardware of an older board: its windows, register maps and interrupts, each on those before
-// it. The device object builds it first and deletes it last. After a failed bring-up it is of no use.
+// The way to the hardware of an older board: its windows, register maps and interrupts; each uses only those
+// above it. The device object builds it first and deletes it last. After a failed bring-up it is of no use.
 struct tSylvarRegisterMaps {
     tSylvarRegisterMaps(iDevice& node, const nSylRLP100::tBoardDescriptor& descriptor,
                         const nKvBroker100::tGUID& deviceGUID, nKvDiag100::tStatus2& status);

@@ -7,14 +7,14 @@
 
 namespace nSylP100 {
 
-// Keeps the processor.
+// Waits without giving up the processor.
 void delayFor(u64 nanoseconds);
 
 inline u32 bitsOf(std::span<const u8> bytes) {
     return 8 * static_cast<u32>(bytes.size());
 }
 
-// Counted from bit 7 of the first byte.
+// The bit at this position, counted from bit 7 of the first byte.
 inline bool bitAt(const u8* bytes, u32 position) {
     return (bytes[position / 8] >> (7 - position % 8) & 1) != 0;
 }
@@ -29,7 +29,8 @@ class tBaseSerialCommand {
   public:
     virtual ~tBaseSerialCommand() = default;
 
-    // Waits without limit. False, and not taken, on an error status. tSerialLineGuard does both.
+    // Takes the line, however long that lasts. With an error in the status it answers false and takes
+    // nothing. tSerialLineGuard takes the line and gives it back.
     bool acquireBus(tStatus2& status);
     void releaseBus();
 
@@ -43,13 +44,13 @@ class tBaseSerialCommand {
 
     virtual void writeBitsMSBFirst(u32 bitCount, u16 word, u32 delay, tStatus2& status) = 0;
     virtual void writeBitsLSBFirst(u32 bitCount, u16 word, u32 delay, tStatus2& status) = 0;
-    // From bit 7 of the first byte on; and the same bits, the last one first.
+    // The first begins with bit 7 of the first byte; the second sends the same bits, the last one first.
     virtual void writeBytes(const u8* bytes, u32 bitCount, u32 delay, tStatus2& status) = 0;
     virtual void writeBytesReversed(const u8* bytes, u32 bitCount, u32 delay, tStatus2& status) = 0;
 
     virtual u16 readBits(u32 bitCount, tStatus2& status) = 0;          // most significant first
-    virtual bool readBitAfterClock(u32 delay, tStatus2& status) = 0;   // of the EEPROM
-    virtual bool readBitBeforeClock(u32 delay, tStatus2& status) = 0;  // of the thermometer
+    virtual bool readBitAfterClock(u32 delay, tStatus2& status) = 0;   // for the EEPROM
+    virtual bool readBitBeforeClock(u32 delay, tStatus2& status) = 0;  // for the thermometer
     // Whole bytes, from bit 7 of the first on.
     void readBytes(u8* bytes, u32 bitCount, u32 delay, tStatus2& status);
     void readBytesBeforeClock(u8* bytes, u32 bitCount, u32 delay, tStatus2& status);

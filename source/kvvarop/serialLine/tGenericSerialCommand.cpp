@@ -18,7 +18,7 @@ tGenericSerialCommand::tGenericSerialCommand(tQRT_Sylvar& map, tStatus2& status)
 
 // ---- Edges
 
-// Also when the bit does not change: the stores pace the line.
+// Writes to the board even when the bit does not change, because the stores pace the line.
 void tGenericSerialCommand::store(tField field, u32 value, tStatus2& status) {
     map_.writeField(field, value, &status, true);
 }

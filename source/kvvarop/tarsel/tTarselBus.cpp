@@ -10,7 +10,7 @@ using nTarsel::tTarsel;
 namespace {
 constexpr u32 kInterruptNumber = 1, kDeviceIDAttribute = 0;
 
-// Nothing that has failed to come up is kept.
+// Answers null for a part that has failed to come up.
 template <class Part, class... Arguments>
 std::unique_ptr<Part> bringUp(tStatus2& status, Arguments&&... arguments) {
     std::unique_ptr<Part> part = tryMake<Part>(&status.code, std::forward<Arguments>(arguments)...);

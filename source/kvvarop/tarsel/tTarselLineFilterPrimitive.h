@@ -20,14 +20,14 @@ class tTarselLineFilterPrimitive {
     // A line that the board cannot filter or an unknown filter gives kStatusInconsistent; other groups are
     // ignored.
     void checkLineFilter(u32 line, u32 filter, u32 group, nKvDiag100::tStatus2& status);
-    // Checks, and only stores.
+    // Checks the filter and stores it; `apply` writes it to the board.
     void setLineFilter(u32 line, u32 filter, u32 group, nKvDiag100::tStatus2& status);
     void apply(nKvDiag100::tStatus2& status);
 
   private:
     nSylRLP100::nTarsel::tTarsel& map_;
     const std::array<u32, kLineGroups> fitted_;
-    std::array<u32, kLineGroups> pending_{};  // as the registers want them; under the PFI group
+    std::array<u32, kLineGroups> pending_{};  // as the registers want them; protected by the PFI group
 };
 
 }  // namespace nSylP100

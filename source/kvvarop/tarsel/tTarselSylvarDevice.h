@@ -13,8 +13,8 @@
 
 namespace nSylP100 {
 
-// A newer board with all of its primitives, which stand on each other in the order of the members. After an
-// error in its construction it holds what stood before, for its destructor alone.
+// A newer board with all of its primitives, each of which uses only members above it. After an error in the
+// constructor it holds only what was made before, and can only be deleted.
 class tTarselSylvarDevice {
   public:
     tTarselSylvarDevice(iDevice& node, const nKvBroker100::tGUID& deviceGUID, const tDeviceInfo& info,

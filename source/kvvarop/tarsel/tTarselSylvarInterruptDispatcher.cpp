@@ -11,7 +11,7 @@ tTarselSylvar& boardOf(tTarselInterruptDispatcher& dispatcher) {
     return static_cast<tTarselSylvarInterruptDispatcher&>(dispatcher).getBoardMap();
 }
 
-// A source at the board's interrupt register, whose status is its word.
+// The row of a source whose bits stand in the board's own interrupt register, which is its status word.
 template <tBoardField Pending, tBoardField Enabled, tBoardField SwitchOn, tBoardField SwitchOff,
           tBoardField Acknowledge>
 constexpr tTarselSourceRow atBoard(u32 source) {
@@ -36,7 +36,8 @@ constexpr std::array kOverflowRow{
             kSwitchAIFIFOOverflowOff, kAcknowledgeAIFIFOOverflow>(kAIFIFOOverflowSource)};
 constexpr std::array kDataRow{atBoard<kIsAIFIFODataPending, kIsAIFIFODataEnabled, kSwitchAIFIFODataOn,
                                       kSwitchAIFIFODataOff, kAcknowledgeAIFIFOData>(kAIFIFODataSource)};
-// It stays with the ASIC, where it has the enable and the acknowledge of the errors to itself.
+// The overrun remains a source of the ASIC, where no other source shares the enable and the acknowledge of
+// the errors.
 constexpr std::array kOverrunRow{tTarselSourceRow{kConverterOverrunSource, kConverterOverrun, kEnableAIErrors,
                                                   kEnableAIErrors, kAcknowledgeAIErrors}};
 
@@ -71,7 +72,8 @@ void tTarselSylvarInterruptDispatcher::acknowledge(u32 source, tStatus2& status)
     tTarselInterruptDispatcher::acknowledge(source, status);
 }
 
-// Goes by the words as read, never by their shadows: a task that looks for an overflow refreshes these too.
+// Uses the status words as read and not their shadows, because a task that looks for an overflow refreshes
+// the shadows too.
 u32 tTarselSylvarInterruptDispatcher::serviceGroupA() {
     u32 board = boardMap_.readRegister(kAIFIFOInterruptStatus, nullptr);
     if (getMap().getField(kEnableGroupA, nullptr) == 0 && kAreAIFIFOInterruptsEnabled.extract(board) == 0)

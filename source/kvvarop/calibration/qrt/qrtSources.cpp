@@ -40,8 +40,8 @@ constexpr u32 kPhase = 500, kPollPhase = 300, kAfterSelect = 100, kBeforeAnswer 
 
 }  // namespace
 
-// The configuration is kept in the sensor's own EEPROM, so it is written only when it is wrong. A memory that
-// stays busy is no reason to go without the board.
+// The configuration is kept in the sensor's own EEPROM, so it is written only when it is wrong. If that
+// memory stays busy, the board comes up all the same.
 tDS1620TemperatureSensor::tDS1620TemperatureSensor(tBaseSerialCommand& line, tStatus2& status) : line_(line) {
     const tSerialLineGuard guard(line_, status);
     if ((readConfiguration(kPhase, status) & kModeBits) != kFreeRunning) {

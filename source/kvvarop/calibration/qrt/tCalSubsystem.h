@@ -7,8 +7,8 @@
 
 namespace nSylP100 {
 
-// The calibration hardware of an older board, each part on those before it. After an error in the
-// construction it holds what stood before, for its destructor alone.
+// The calibration hardware of an older board; each part uses only those above it. After an error in the
+// constructor it holds only what was made before, and can only be deleted.
 class tCalSubsystem {
   public:
     enum tTriggerDACSlot { kUpperCoarse, kUpperFine, kLowerCoarse, kLowerFine, kTriggerDACCount };
@@ -22,7 +22,7 @@ class tCalSubsystem {
     std::unique_ptr<iEEPROMContentMap> contentMap;
     std::unique_ptr<tEEPROM> eeprom;
     std::unique_ptr<iReferenceVoltage> reference;
-    std::unique_ptr<tRefVoltageController> aiController, aoController;  // without outputs: of no channel
+    std::unique_ptr<tRefVoltageController> aiController, aoController;  // no channels on a board without AO
     std::unique_ptr<iTemperatureSensor>
         temperatureSensor;  // null where an analog input reads the temperature
 };

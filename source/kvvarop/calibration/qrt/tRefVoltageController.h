@@ -11,7 +11,7 @@
 namespace nSylP100 {
 
 // Puts the stored trims of an older board's inputs, or of its outputs, into their caldacs. Tasks call it when
-// they commit, calibration beside them.
+// they commit, and calibration may call it at the same time.
 class tRefVoltageController {
     using tStatus2 = nKvDiag100::tStatus2;
 
@@ -26,7 +26,7 @@ class tRefVoltageController {
     void applyCalibration(u32 area, u32 channel, const nSylRLP100::tScaledRange* range, u32 qualifier,
                           u32 mode, tStatus2& status);
 
-    // To disable forgets what is loaded, so that caldacs can be set by hand.
+    // Disabling also forgets what is loaded, so that caldacs can be set by hand.
     void setLoadingState(u32 state, tStatus2& status);
     // Changes with the loading state. Who calls applyCalibration only for new settings must call it again
     // then.
@@ -48,7 +48,7 @@ class tRefVoltageController {
     const u32 section_;
     nSylRLP100::tCaldacMap caldacs_;
 
-    tRecursiveLock lock_;                         // comes before the EEPROM's
+    tRecursiveLock lock_;                         // taken before the EEPROM's lock
     std::vector<std::optional<tLoaded>> loaded_;  // by channel
     bool isLoadingDisabled_ = false;
     std::atomic<u32> epoch_ = 0;

@@ -7,9 +7,9 @@
 
 namespace nSylP100 {
 
-// The calibration hardware of a newer board, each part on those before it. A board whose EEPROM is blank or
-// damaged comes up with an empty content map, so that it can be programmed. After an error in the
-// construction it holds what stood before, for its destructor alone.
+// The calibration hardware of a newer board; each part uses only those above it. A board whose EEPROM is
+// blank or damaged comes up with an empty content map, so that it can be programmed. After an error in the
+// constructor it holds only what was made before, and can only be deleted.
 class tTarselSylvarCalSubsystem {
   public:
     tTarselSylvarCalSubsystem(const nSylRLP100::tBoardDescriptor& descriptor, tTarselSylvarBus& bus,

@@ -16,7 +16,8 @@ class tTarselSylvarDIOSubsystem {
     tTarselSylvarDIOSubsystem(tTarselSylvarBus& bus, const nSylRLP100::tDIORecord& record,
                               nKvDiag100::tStatus2& status);
 
-    // Port 0, then lines 0 to 7 and 8 to 15 of port 1. Without entries every line is an input.
+    // The entries are for port 0, then for lines 0 to 7 and 8 to 15 of port 1. Without entries every line is
+    // an input.
     void applyPowerUpStates(std::span<const nKvPwrupR000::tPowerupState> states,
                             nKvDiag100::tStatus2& status);
 

@@ -3,8 +3,8 @@
 #include "kvvarop/dio/digitalInterfaces.h"
 #include "kvvarorlp/registers/tTarsel.h"
 
-// The link to a signal-conditioning chassis: four primitives, each with a holder of its own, on one control
-// register. The group of the chassis outputs is the lock of them all.
+// The link to a signal-conditioning chassis: four primitives, each reserved on its own, that share one
+// control register. All of them lock it through the register group of the chassis outputs.
 namespace nSylP100 {
 
 class iCommRoutingPrim : public nKvDigP100::iCNDXCommRoutingPrim {

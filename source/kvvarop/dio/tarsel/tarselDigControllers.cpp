@@ -20,8 +20,8 @@ tPowerupState getEntry(std::span<const tPowerupState> states, std::size_t index)
     return index < states.size() ? states[index] : tPowerupState{.inputMask = kAllLines};
 }
 
-// These PFI lines are to carry their static levels, whatever signal they had. Under the group of the PFI
-// lines.
+// Makes these PFI lines carry their static levels in place of any other signal. The caller holds the group of
+// the PFI lines.
 void selectStaticLevels(tTarsel& map, u32 lines, tStatus2& status, bool force = false) {
     constexpr u32 kPerRegister = kPFILineOutput.size();
     for (u32 line = 0; line < kPFILineCount; ++line) {
@@ -33,7 +33,7 @@ void selectStaticLevels(tTarsel& map, u32 lines, tStatus2& status, bool force = 
         map.flush(kPFIOutputSelect + line / kPerRegister, &status, force);
 }
 
-// A store for each half of the register that has a line of the mask.
+// Writes each half of the register that has a line of the mask.
 void writeHalves(tTarsel& map, nTarsel::tField low, nTarsel::tField high, u32 mask, u32 bits,
                  tStatus2& status) {
     const u32 word = replaceBits(map.getRegister(low.id, &status), mask, bits);
@@ -169,7 +169,8 @@ u32 tTarselSylvarFixedOutputDigController::write(u32 mask, u32 value, tStatus2& 
     return status.code >= 0;
 }
 
-// The task holds its lines now. At the first write, which may be another task's, they may belong to a route.
+// Selects the static levels now, while the task holds its lines. At the first write, which may be another
+// task's, the lines may belong to a route.
 void tTarselSylvarFixedOutputDigController::configureLines(u32 mask, u32 mode, tStatus2& status) {
     const tGroupGuard guard(map_, kPFIGroup, &status);
     if (status.code < 0 || mode != kLineModeOutput || mask == 0)
@@ -195,7 +196,7 @@ void tTarselSylvarFixedOutputDigController::applyPowerUpState(std::span<const tP
     isOutputWaiting_ = false;
 }
 
-// All four have one switch.
+// One switch serves the drivers of all four lines.
 void tTarselSylvarFixedOutputDigController::switchDrivers(bool on, tStatus2& status) {
     const tGroupGuard guard(board_, kFixedOutputGroup, &status);
     board_.writeField(kFixedOutputsDrive, on, &status);

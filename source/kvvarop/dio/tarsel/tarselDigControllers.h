@@ -83,7 +83,7 @@ class tTarselSylvarFixedOutputDigController final : public tTarselBaseDigControl
     void switchDrivers(bool on, nKvDiag100::tStatus2& status);
 
     nSylRLP100::tTarselSylvar& board_;
-    // Under the group of the PFI lines.
+    // Protected by the group of the PFI lines.
     bool awaitsFirstWrite_ = false, isOutputWaiting_ = false;
 };
 

@@ -172,7 +172,8 @@ class tR753_R763ContentMap final : public tHeaderContentMap {
     static constexpr u32 kTriggerCount = std::size(kRanges) * kInputPlaces * std::size(kTriggerKinds);
 };
 
-// One range; the output section names the inputs' bytes again.
+// The trims have one range. The items of the output section stand in the same bytes as those of the input
+// section.
 class tR77xContentMap final : public tHeaderContentMap {
   public:
     explicit tR77xContentMap(u32 inputCount) : tHeaderContentMap(inputCount * std::ssize(kCoarseTrims)) {}

@@ -7,7 +7,8 @@
 
 namespace nSylP100 {
 
-// The map of an older board, as it leaves the factory; null for a descriptor that names none of them.
+// Creates the content map that an older board's descriptor names. Null without an error when it names none of
+// them.
 std::unique_ptr<iEEPROMContentMap> createQRTContentMap(const nSylRLP100::tBoardDescriptor& descriptor,
                                                        nKvDiag100::tStatus2& status);
 

@@ -174,7 +174,7 @@ void tSerialEEPROM::exchangeAt(u8 instruction, u32 address, std::span<const u8> 
         exchange(std::array{instruction, high, low}, sent, received, status);
 }
 
-// One frame. The chip acts on a write when it is deselected.
+// Exchanges one frame with the chip, which acts on a write when it is deselected.
 void tSerialEEPROM::exchange(std::span<const u8> command, std::span<const u8> sent, std::span<u8> received,
                              tStatus2& status) {
     const u32 step = type_.stepDelay;

@@ -22,7 +22,7 @@ constexpr u32 kWindowMap = 0xC0, kSecondWindowMap = 0xC4, kWindowControl = 0xF4,
 constexpr u32 kSecondWindowOn = 0x8A;
 constexpr u32 kWindowSwitch = 0x30, kWindowOpen = 0xF, kWindowClosed = 0;
 
-// In the window.
+// What stands in the window: the register for the write key, and the bytes of the chip.
 constexpr u32 kWriteKeyRegister = 0x82, kWriteKey = 0xB3A6;
 constexpr u32 kFirstByte = 0x400;
 constexpr u32 kSizeWordAddress = 6;  // the one number that is stored low byte first
@@ -36,7 +36,8 @@ tMemMappedAddressSpace mapSpace(iBus& bus, const tSpace& space, tStatus2& status
 
 }  // namespace
 
-// A size that cannot be true, as that of a blank chip, must not keep anybody from programming it.
+// The chip stores its own size. When that cannot be true, as in a blank chip, the size of the window counts,
+// so that the chip can be programmed.
 tTarselEEPROM::tTarselEEPROM(nSylRLP100::nTarsel::tTarsel& map, bool isSimulated, tStatus2& status)
     : map_(map),
       isSimulated_(isSimulated),
@@ -96,7 +97,8 @@ void tTarselEEPROM::close(tStatus2& status) {
     });
 }
 
-// Without the chip: its window would take the place of registers that a running task uses.
+// Restores the image from memory and not from the chip, whose window would take the place of registers that a
+// running task uses.
 void tTarselEEPROM::abandon(tStatus2& status) {
     close(status);
     for (u32 address = 0; address < size_; ++address)
@@ -220,7 +222,7 @@ void tTarselEEPROM::program(u32 address, tStatus2& status) {
     }
 }
 
-// Meanwhile the other users of the bus interface find it as they know it.
+// While it waits, the bus interface is as its other users know it.
 void tTarselEEPROM::waitUntilReady(tStatus2& status) {
     if (status.code < 0 || isSimulated_)
         return;

@@ -48,7 +48,7 @@ class tTarselEEPROM final : public iBaseEEPROM {
     nKvChip100::tMemMappedAddressSpace registers_, window_, switch_;
     tMode mode_ = tMode::kClosed;
     u32 savedWindowMap_ = 0, savedSecondWindowMap_ = 0, savedWindowControl_ = 0;
-    bool mayBeBusy_ = false;  // the last wait ended without the chip
+    bool mayBeBusy_ = false;  // the last wait ended before the chip was ready
 
     u32 size_ = kWindowSize;
     std::array<u8, kWindowSize> image_{}, stored_{};  // as clients see it, and as the chip has it

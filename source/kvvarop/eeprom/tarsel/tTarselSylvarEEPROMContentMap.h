@@ -24,10 +24,10 @@ class tTarselSylvarEEPROMContentMap final : public iEEPROMContentMap {
 
     // Knows no layout: both areas are empty.
     tTarselSylvarEEPROMContentMap() = default;
-    // So is an area that has no room for the layout, or lies on something else.
+    // An area is empty too if it has no room for the layout, or overlaps something else.
     tTarselSylvarEEPROMContentMap(const tEEPROMHeader& header, const tLayoutBlock& layout);
 
-    void loadHeader(const tEEPROMHeader&) override {}  // it has come with the construction
+    void loadHeader(const tEEPROMHeader&) override {}  // the constructor has taken the header
     u32 getLayoutFormat() const override { return header_.layoutFormat; }
 
     u32 getLayoutDescriptorSize() const override { return kLayoutDescriptorSize; }
