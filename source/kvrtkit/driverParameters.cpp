@@ -9,7 +9,7 @@ namespace nKvRtkit100 {
 
 using nKvDiag100::tStatus2;
 
-// Of each unit of the key the low byte counts.
+// Uses only the low byte of each UTF-16 unit of the key.
 bool tFileDriverParametersDataProvider::getValue(std::string_view section, std::u16string_view key,
                                                  u32& value, tStatus2& status) {
     std::string narrowKey;

@@ -44,7 +44,8 @@ class tPrimitiveHolder : public iReserver {
     // Null while nothing is reserved. For the supervisor's own operations and whoever links to it.
     Primitive* const& get() const { return primitive_; }
 
-    // For a cancel, which comes from another thread at any time: the primitive is not given back meanwhile.
+    // For a cancel, which comes from another thread at any time. The primitive is not given back while `use`
+    // runs.
     template <class Use>
     void whileHeld(Use use) {
         const std::lock_guard lock(mutex_);

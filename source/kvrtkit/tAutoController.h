@@ -13,8 +13,8 @@ struct tControlOperations {
     tOperation stop = nullptr, disarm = nullptr, uncommit = nullptr;
 };
 
-// Runs a standard control code on a primitive. When its owner fails while the controller stands, a step
-// forward is taken back.
+// Runs a standard control code on a primitive. If the status holds an error when the controller is deleted, a
+// step forward is taken back.
 template <class Primitive>
 class tAutoController {
   public:

@@ -27,11 +27,12 @@ class tDoneAndErrorEventRegistrar : public iReserver {
   private:
     nKvRt100::iRuntimeFacade* const& runtime_;
     std::array<bool, 2> isWanted_{};  // done, error
-    // Where each kind is registered. A task can lose its links while it is still reserved.
+    // The stream with which each kind is registered. It is kept, because a task can lose its links while it
+    // is still reserved.
     std::array<nKvRt110::iSoftwareActionStreamWritable*, 2> registeredWith_{};
 };
 
-// Besides, hands the task's event stream to the client that posts them.
+// The same, and it also hands the task's event stream to the client that posts the events.
 template <class Client>
 class tDoneAndErrorEventRegistrarAndLinker : public tDoneAndErrorEventRegistrar, public iLinker {
   public:

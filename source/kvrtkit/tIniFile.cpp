@@ -44,7 +44,7 @@ auto* find(auto& all, std::string_view name) {
     return found != all.end() ? &*found : nullptr;
 }
 
-// The one of this name, which is added when there is none.
+// Answers the entry of this name, and adds it when there is none.
 auto& provide(auto& all, std::string_view name) {
     auto* const found = find(all, name);
     return found != nullptr ? *found : all.emplace_back(std::string(name));

@@ -22,7 +22,7 @@ bool tSupStateTracker::canControl(u32 code) const {
 }
 
 void tSupStateTracker::endTransition(u32 code, const tStatus2& status) {
-    // Back to the nearest state that the supervisor can leave again.
+    // A step back leads to the nearest state that the supervisor can leave again.
     const i32 stateWithoutArm =
         can(kSupCanCommit) || can(kSupCanUncommit) ? kSupStateCommitted : kSupStateResourceLinked;
     const i32 stateWithoutStart = can(kSupCanArm) || can(kSupCanDisarm) ? kSupStateArmed : stateWithoutArm;

@@ -6,7 +6,7 @@
 
 namespace nKvRtkit100 {
 
-// Where a supervisor stands.
+// How far a supervisor has come.
 enum tSupState : i32 {
     kSupStateNone = 0,
     kSupStateInitialized = 10,
@@ -18,7 +18,7 @@ enum tSupState : i32 {
     kSupStateRunning = 70,
 };
 
-// What moves it there, beside the control codes: both share one number space.
+// What takes a supervisor from state to state, beside the control codes. No number is used by both.
 enum tSupTransition : u32 {
     kSupTransitionInitialize = 4096,
     kSupTransitionLink = 4097,

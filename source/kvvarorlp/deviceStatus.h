@@ -28,7 +28,7 @@ class tDeviceGUIDStatusDescriptionISRSafe : public nKvRt110::tStatus2Description
 
 namespace nSylRLP100 {
 
-// An error or warning that names its device; usable at interrupt level.
+// ISR-safe. Raises an error or a warning that names its device.
 inline void raiseWithDevice(nKvDiag100::tStatus2& status, i32 code, const nKvBroker100::tGUID& device,
                             const tOrigin& origin = std::source_location::current()) {
     raise(status, code, nSylR100::nKvUmbrel_1_0::tDeviceGUIDStatusDescriptionISRSafe(device), origin);

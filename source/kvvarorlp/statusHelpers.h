@@ -6,7 +6,7 @@ namespace nKvChip100 {}
 
 namespace nSylRLP100 {
 
-// What the module shares with the chip library stands below both.
+// The chip library, and the status helpers that it shares with the module.
 using namespace nKvChip100;
 using nKvDiag100::codeOf;
 using nKvDiag100::hasError;
@@ -17,7 +17,7 @@ using nKvDiag100::tOrigin;
 using nKvDiag100::tStatus2;
 using nKvDiag100::undoOnError;
 
-// The low word; a value that needs more gives kStatusValueExceeds32Bits.
+// Answers the low 32 bits; a value that needs more gives kStatusValueExceeds32Bits.
 u32 narrowU64ToU32(u64 value, i32* code);
 
 // Truncates towards the coarser unit. A unit outside the platform's seven gives kStatusInconsistent and 0.

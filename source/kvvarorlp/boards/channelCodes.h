@@ -12,7 +12,7 @@ class tStatus2;
 namespace nSylRLP100 {
 
 inline constexpr u32 kNoBridgeIndex = 4;
-inline constexpr u32 kNoTerminalConfigurationIndex = 5;  // 4 is none either, but stands in no answer
+inline constexpr u32 kNoTerminalConfigurationIndex = 5;  // 4 means none too, but is never answered
 inline constexpr u32 kNoUsageTypeIndex = 33;
 
 u32 bridgeConfigurationIndex(i32 code, const nKvDiag100::tStatus2& status);  // a code it lacks is no error

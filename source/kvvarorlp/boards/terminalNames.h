@@ -68,7 +68,7 @@ inline constexpr tText kAISampleStart          = u"ai/SampleStart";
 inline constexpr tText kAISampleStop           = u"ai/SampleStop";
 inline constexpr tText kAIScanInProgress       = u"ai/ScanInProgress";
 inline constexpr tText kAIStartTrigger         = u"ai/StartTrigger";
-// Its internal channels
+// Internal channels of analog input
 inline constexpr tText kExternalChannel        = u"_external_channel";
 inline constexpr tText kColdJunctionChannel    = u"_cjtemp";
 inline constexpr tText kGroundChannel          = u"_aignd_vs_aignd";
@@ -90,7 +90,7 @@ inline constexpr tText kAnalogComparisonEvent  = u"AnalogComparisonEvent";
 inline constexpr tText kPFI0InputLockOut       = u"PFI0InputLockOut";
 inline constexpr tText kPFI0OutputLockOut      = u"PFI0OutputLockOut";
 
-// Only inside a path
+// Signals that exist only inside a path
 inline constexpr tText kPFI0Input              = u"PFI0Input";
 inline constexpr tText kSharedSignal           = u"SharedSignal";
 inline constexpr tText kRefClockLine           = u"RefClockLine";

@@ -6,7 +6,7 @@
 // Timebases, buses, filters and fixed answers, by generation.
 namespace nSylRLP100::nBoards {
 
-// Nothing stands behind the pass-through inputs, which stay high.
+// On some boards nothing is connected to the pass-through inputs, which then stay high.
 inline constexpr tQRTRecord kQRTWithoutBlocks{1, 0, 1, 1};
 inline constexpr tQRTRecord kQRTWithBlocks{1, 0, 0, 0};
 

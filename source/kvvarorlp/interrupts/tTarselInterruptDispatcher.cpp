@@ -16,7 +16,8 @@ constexpr tField kAIFIFOLevel{kGroupAStatus, 12, 3};  // empty, half full, full
 constexpr u32 kAIFIFOIsEmpty = 1;
 constexpr u32 kAllLines = 0xFFFFFFFF;
 
-// The counter's own status needs two bits together, and its former enable in the group's register off.
+// A counter's interrupt is on when two bits are set together. Its former enable, in the register of the
+// group, stays off.
 template <u32 Counter>
 bool isCounterOn(tDispatcher& dispatcher, u32) {
     tTarsel& map = dispatcher.getMap();
@@ -42,7 +43,7 @@ bool isAODataRequested(tDispatcher&, u32 word) {
     return kAODataRequest.extract(word) != 0 && !isFull;
 }
 
-// Status bits that do not stand in the group's word.
+// For a status bit that does not stand in the status word of its group.
 template <tField Field>
 bool isAssertedNow(tDispatcher& dispatcher, u32) {
     return dispatcher.getMap().readField(Field, nullptr) != 0;
@@ -63,7 +64,8 @@ void acknowledgeChange(tDispatcher& dispatcher, tStatus2* status) {
         map.writeDirect(kChangeOverflowAcknowledge, kAllLines, status);
 }
 
-// The acknowledge of a sample's end takes its start along when nobody else will.
+// The acknowledge of a sample's end also acknowledges its start, unless the interrupt of the start is on and
+// does so itself.
 void acknowledgeSampleEnd(tDispatcher& dispatcher, tStatus2* status) {
     tTarsel& map = dispatcher.getMap();
     const u32 start = map.getField(kEnableSampleStart, status) != 0 ? 0 : kAcknowledgeSampleStart.mask();
@@ -187,8 +189,8 @@ u32 tTarselInterruptDispatcher::serviceAITiming(u32 word) {
     return serveRows<kAITimingRows>(word);
 }
 
-// The acknowledge comes before the handler's look at the lines: after it, it would take an edge away that the
-// handler has not seen. What it has found of lost changes stays in the shadow of kChangeOverflow.
+// Acknowledges the changes before the handler looks at the lines. A later acknowledge could take away an edge
+// that the handler has not seen. What was found of lost changes stays in the shadow of kChangeOverflow.
 u32 tTarselInterruptDispatcher::serviceChangeDetection() {
     constexpr u32 kAnyLine = 1;
     if (!hasChanged(*this, map_.readRegister(kChangeStatus, nullptr)))
@@ -197,7 +199,7 @@ u32 tTarselInterruptDispatcher::serviceChangeDetection() {
     return serve(kChangeDetection[0], kAnyLine);
 }
 
-// Nobody waits for the source, but it would hold the line up.
+// Switches off a source that nobody waits for, because it would hold the interrupt line.
 u32 tTarselInterruptDispatcher::dismiss(const tRow& row) {
     if (row.partner == kTarselSourceCount || !isAwaited(row.partner, row.source))
         switchRow(row, false, nullptr);

@@ -38,8 +38,8 @@ enum tTarselSource : u32 {
 
 class tTarselInterruptDispatcher;
 
-// How a source is told, switched and acknowledged. A function stands where the fields do not say it all;
-// `word` is the status word of the source's group.
+// How a source is recognised, switched and acknowledged. Where fields are not enough for that, there is a
+// function; its `word` is the status word of the source's group.
 struct tTarselSourceRow {
     u32 source;
     nTarsel::tField asserted;
@@ -63,7 +63,7 @@ class tTarselInterruptDispatcher : public tBusDispatcher<kTarselSourceCount> {
     // Enables source 28 for these lines.
     void enableChangeDetection(u32 lines, tStatus2& status);
 
-    // For users that poll a source or serve it by hand; at every level.
+    // ISR-safe. For users that poll a source or serve it by hand.
     bool isEnabled(u32 source, tStatus2& status);
     bool isAsserted(u32 source, tStatus2& status);  // looks at the hardware
     virtual void acknowledge(u32 source, tStatus2& status);
@@ -80,7 +80,7 @@ class tTarselInterruptDispatcher : public tBusDispatcher<kTarselSourceCount> {
     void enableInterrupts(tStatus2& status) override;
     void disableInterrupts(tStatus2& status) override;
 
-    // Group A behind the FIFO's sources: the input's timing and counter 0.
+    // Serves the sources of group A behind those of the FIFO: the input's timing and counter 0.
     u32 serviceAITiming(u32 word);
 
     // Serves a table in its order. Unrolled, so that a row folds to the test of a bit.
@@ -134,7 +134,7 @@ class tTarselInterruptDispatcher : public tBusDispatcher<kTarselSourceCount> {
     void switchRow(const tRow& row, bool on, tStatus2* status);
 
     bool isRequested(u32 source) const { return (requested_ >> source & 1) != 0; }
-    // A shared enable does not tell for which of the two it is on.
+    // An enable that two sources share does not tell which of them has been switched on.
     bool isAwaited(u32 source, u32 partner) const {
         return hasHandler(source) && (partner == kTarselSourceCount || isRequested(source));
     }

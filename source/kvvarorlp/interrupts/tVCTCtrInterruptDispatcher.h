@@ -35,13 +35,13 @@ class tVCTCtrInterruptDispatcher : public nSylRLP100::tTwoStageDispatcher<4>, pu
     static constexpr u32 kindA(u32 counter) { return counter % 2; }
     static constexpr u32 kindB(u32 counter) { return 2 + counter % 2; }
 
-    // The answer of an interrupt handler, never 0: the caller knows that it was this counter.
+    // Answers as an interrupt handler does, but never 0, because the caller knows that it was this counter.
     u32 handlePrimary(u32 counter);
     void handleSecondary() { runSecondaryStage(); }
 
-    // Where the counters enable their interrupts themselves.
+    // For chips whose counters enable their interrupts themselves.
     void switchSource(u32 source, bool on, nKvDiag100::tStatus2& status) override;
-    // For a switchSource in its place.
+    // For a switchSource that replaces this one.
     void noteSwitched(u32 source, bool on) { isEnabled_[source] = on; }
 
   private:

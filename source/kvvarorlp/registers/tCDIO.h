@@ -42,7 +42,7 @@ constexpr auto kCDIORegisters = [] {
     return expandRows<kCDIORegisterCount>(kRows);
 }();
 
-// What route data reaches by number.
+// The fields that route data names by number.
 constexpr auto kCDIONumberedFields = std::to_array<tNumberedField<tCDIORegisterID>>({
     // register     first  count  low  width
     {kCDIOControl,  3,     1,     2,   2},
@@ -60,7 +60,7 @@ constexpr tCDIOField kClearCDO                {kCDIOControl, 1, 1};
 constexpr tCDIOField kCDIClockSource          {kCDIOControl, 2, 2};
 constexpr tCDIOField kCDIClockPolarity        {kCDIOControl, 4, 1};
 constexpr tCDIOField kCDOClockSource          {kCDIOControl, 5, 2};
-constexpr tCDIOField kCDOClockPolarity        {kCDIOControl, 7, 1};        // to and fro: puts one sample out
+constexpr tCDIOField kCDOClockPolarity        {kCDIOControl, 7, 1};        // a change and back puts one sample out
 constexpr tCDIOField kRunCDI                  {kCDIOControl, 8, 1};
 constexpr tCDIOField kRunCDO                  {kCDIOControl, 9, 1};
 constexpr tCDIOField kCDIRequestCondition     {kCDIOControl, 10, 1};

@@ -67,7 +67,7 @@ enum tCtrGroupID : u8 {
     kCtrResetGroup,                // 3
 };
 
-// A fresh map stores nothing; each register's first flush does.
+// A new map writes nothing to the hardware; the first flush of each register does.
 constexpr auto kCtrRegisters = [] {
     using enum nSylRLP100::tAccess;
     using enum nSylRLP100::tReset;

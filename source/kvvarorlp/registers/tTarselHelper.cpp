@@ -98,7 +98,7 @@ void tTarselHelper::hammerStop(tStatus2& status) {
     map_.synchronize(&status);
 }
 
-// The loads before it have reached the chip when it acts, and it has acted when this returns.
+// The loads before the command have reached the chip when it acts, and it has acted when this returns.
 void tTarselHelper::command(tField field, tStatus2& status) {
     map_.synchronize(&status);
     map_.writeField(field, 1, &status);

@@ -6,8 +6,8 @@
 
 namespace nSylRLP100 {
 
-// The ASIC's analog-input timing in sequences: what takes more than one store, or must not meet the interrupt
-// stage.
+// Sequences for the ASIC's analog-input timing: whatever takes more than one store, or must not meet the
+// primary stage.
 class tTarselHelper {
   public:
     // Frames a change of the configuration. The loads of SI, SI2 and DIV have one of their own.
@@ -51,7 +51,7 @@ class tTarselHelper {
     void strobeConvert(tStatus2& status);
     void startScan(tStatus2& status);
     void startRecord(tStatus2& status);
-    void hammerStop(tStatus2& status);  // at every level
+    void hammerStop(tStatus2& status);  // ISR-safe
 
   private:
     struct tCounter {

@@ -97,7 +97,7 @@ constexpr tCounterField kCounterFields[tVCTCtrHelper::kFieldCount] = {
     {kCtrStates3,          kCtrStates3,          15, 16},  // 80
 };
 
-// Where the counters enable their interrupts themselves.
+// The fields that are different where the counters enable their interrupts themselves.
 constexpr struct {
     u32 index;
     tCounterField field;
@@ -134,7 +134,8 @@ u32 tVCTCtrHelper::find(u32 counter, u32 index) const {
                             : nSylRLP100::tCompositeID::make(field->register1, field->field1);
 }
 
-// A handler may give its counter a command while a task gives another, through the same shadow.
+// An interrupt handler may give its counter a command while a task gives another, through the same shadow. So
+// each write is an atomic sequence.
 void tVCTCtrHelper::write(u32 counter, u32 index, u32 value, bool force, nKvDiag100::tStatus2& status) {
     const u32 id = find(counter, index);
     if (status.code >= 0)

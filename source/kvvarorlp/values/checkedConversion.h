@@ -24,7 +24,7 @@ std::optional<Integer> tryToInteger(f64 value) {
     return std::nullopt;
 }
 
-// Such a value is an error, and the answer is 0.
+// A value that the type cannot hold is an error, and the answer is 0.
 template <std::integral Integer>
 Integer toInteger(f64 value, nKvDiag100::tStatus2& status,
                   const nKvDiag100::tOrigin& origin = std::source_location::current()) {
@@ -34,7 +34,7 @@ Integer toInteger(f64 value, nKvDiag100::tStatus2& status,
     return converted.value_or(0);
 }
 
-// Such a value gives the nearest limit of the type; one that is not a number gives 0.
+// A value that the type cannot hold gives the nearest limit of the type; one that is not a number gives 0.
 template <std::integral Integer>
 Integer clampToInteger(f64 value) {
     using tLimits = std::numeric_limits<Integer>;

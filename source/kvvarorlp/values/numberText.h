@@ -23,7 +23,7 @@ inline void reverseBytes(std::span<u8> bytes) {
     std::ranges::reverse(bytes);
 }
 
-std::string unsignedToString(u32 value, u32 base = 10);  // 2 to 36, letters in capitals
+std::string unsignedToString(u32 value, u32 base = 10);  // base 2 to 36, letters in capitals
 
 // "12", "0xC", or "16#C" with the base in front; what exceeds 32 bits is cut off.
 u32 stringToUnsigned(std::string_view text);

@@ -10,7 +10,8 @@ constexpr bool fits(i64 mantissa) {
     return mantissa == static_cast<i32>(mantissa);
 }
 
-// In steps of three, as the boards' EEPROMs count. Stops as soon as the mantissa is too large for any number.
+// Lowers the power in steps of three, as the boards' EEPROMs count, until the mantissa is too large for any
+// number.
 void lowerPower(i64& mantissa, i32& power, i32 target) {
     while (power > target && fits(mantissa)) {
         mantissa *= 1000;

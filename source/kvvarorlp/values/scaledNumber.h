@@ -29,7 +29,7 @@ struct tScaledRange {
 
     f64 width(
         nKvDiag100::tStatus2& status) const;  // a maximum below the minimum gives kStatusInconsistent and 0
-    bool contains(f64 value) const;           // forgives 1e-7
+    bool contains(f64 value) const;           // with a tolerance of 1e-7
 };
 
 // A value and what it is for.
@@ -54,8 +54,8 @@ inline constexpr tScaledRange k1V{{-1}, {1}};
 inline constexpr tScaledRange k500mV{{-500, -3}, {500, -3}};
 inline constexpr tScaledRange k200mV{{-200, -3}, {200, -3}};
 
-// By value: -500 x 10^-3 V equals -0.5 V, whatever the powers. Numbers of different units are unequal; two
-// that cannot be brought to one power of ten are, too, and give kStatusInconsistent.
+// Compares by value: -500 x 10^-3 V equals -0.5 V, whatever the powers. Numbers of different units are
+// unequal. So are two that cannot be brought to one power of ten, which also gives kStatusInconsistent.
 bool equalScaledNumber(const tScaledNumber& a, const tScaledNumber& b, nKvDiag100::tStatus2& status);
 bool equalRange(const tScaledRange& a, const tScaledRange& b, nKvDiag100::tStatus2& status);
 // False when either is null.

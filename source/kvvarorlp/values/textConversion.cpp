@@ -13,7 +13,7 @@ namespace {
 
 constexpr std::size_t kLongest = std::numeric_limits<i32>::max();
 
-// Where a conversion reports.
+// The lines that a conversion's errors are reported under.
 struct tConversionLines {
     i32 tooLong, noRoom, tooSmall, failed, noEnd;
 };
