@@ -22,7 +22,7 @@ class iLinker {
 
 enum class tLinkNeed { kRequired, kOptional };  // optional: the id may say that there is no supervisor
 
-// Fetches what another supervisor offers and hands it to a client, usually this supervisor's primitive.
+// Fetches what another supervisor offers and hands it to a client, usually its own supervisor's primitive.
 template <class Client, class Supervisor, class Offer, class Setter = void (Client::*)(Offer)>
 class tSingularLinker : public iLinker {
   public:

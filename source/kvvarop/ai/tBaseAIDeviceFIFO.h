@@ -21,7 +21,7 @@ class tBaseAIDeviceFIFO {
     class iAIFIFOObserver {
       public:
         virtual ~iAIFIFOObserver() = default;
-        // There are samples. Comes at interrupt level only; an error in the status switches the interrupt
+        // Called at interrupt level when there are samples. An error in the status switches the interrupt
         // off.
         virtual void notifyData(tBaseAIDeviceFIFO& fifo, nKvDiag100::tStatus2& status) = 0;
     };

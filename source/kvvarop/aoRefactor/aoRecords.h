@@ -52,7 +52,7 @@ struct tAOTimingRecord {
     i32 stopOption1 = 0;
     i32 stopOption2 = 0;
     i32 stopOption3 = 0;
-    u32 takesSamplesFromFIFO = 1;  // 0: the codes stored by hand
+    u32 takesSamplesFromFIFO = 1;  // 0: software writes the codes to the DACs
     i32 requestCondition = 0;      // 0 to 3: when the FIFO asks for samples
     u32 regeneratesFromFIFO = 0;
     std::vector<u32> channels;  // in the order of output

@@ -15,7 +15,7 @@ class iCDIOInterruptEndpoint {
 };
 
 struct tCDIOInterruptTapWords {
-    // So many in one interrupt end the run: the clock is faster than the transfers.
+    // This many samples in one interrupt end the run: the clock is faster than the transfers.
     u32 samplesPerInterrupt = 0;
     tCDIOSampleMode sampleMode = tCDIOSampleMode::kNotSet;
     u32 samplesPerTransfer = 0;

@@ -99,7 +99,7 @@ void tCDIOTap::report(tStatus2& status) {
 
 // ---- Interrupts
 
-// Both errors or neither: they share their acknowledge, so one that nobody observes would be taken away
+// Observes both errors, because they share their acknowledge: one that nobody observed would be taken away
 // unseen.
 void tCDIOTap::observeErrors(tStatus2& status) {
     fifo_.bufferError.addObserver(*this, status);

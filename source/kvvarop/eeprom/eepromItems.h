@@ -32,7 +32,7 @@ enum tCalibrationKind : u32 {
     kGainTrim = 0, kFineGainTrim = 1, kOffsetTrim = 6, kFineOffsetTrim = 7,
     kR77xOutputGainTrim = 11, kR77xOutputOffsetTrim = 12,
     kMode1OffsetTrim = 34, kMode2OffsetTrim = 35,  // the offset trim at +-10 V behind a filter
-    // Older boards: the lines of the two analog-trigger thresholds
+    // Older boards: gain and offset of the two analog-trigger thresholds
     kFirstTriggerGain = 57, kFirstTriggerOffset = 58, kSecondTriggerGain = 60, kSecondTriggerOffset = 61,
     // Newer boards: c0 to c3 of a polynomial
     kCoefficient0 = 18, kCoefficient1 = 17, kCoefficient2 = 16, kCoefficient3 = 15,

@@ -5,8 +5,8 @@
 
 namespace nSylP100 {
 
-// The newer boards' dispatcher. Their analog-input FIFO stands outside the ASIC, so its two sources are told,
-// switched and acknowledged by a register of the board.
+// The newer boards' dispatcher. Their analog-input FIFO stands outside the ASIC, so its two sources are
+// recognised, switched and acknowledged by a register of the board.
 class tTarselSylvarInterruptDispatcher final : public nSylRLP100::tTarselInterruptDispatcher {
   public:
     tTarselSylvarInterruptDispatcher(nSylRLP100::nTarsel::tTarsel& asicMap,

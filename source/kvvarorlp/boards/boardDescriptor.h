@@ -384,8 +384,8 @@ struct tEEPROMRecord {
     std::string_view runtimeManagerName;  // 3
 };
 
-// A coefficient is accepted strictly between lower and upper. Offset first, then gain, then one that nobody
-// checks.
+// The limits of one calibration coefficient, which must lie strictly between lower and upper. A list has
+// those of the offset first, then those of the gain, and one that nobody checks.
 struct tCalLimits {
     f64 upper, nominal, lower;
 };
@@ -409,7 +409,7 @@ struct tCaldacOutput {
     u32 deviceLine;    // of the chip on the serial line
     u32 chipType = 2;  // AD8804
 };
-// By EEPROM item 0 to 8, then by channel. A map may be longer than the model has channels.
+// The outputs by EEPROM item, 0 to 8, and then by channel. A map may be longer than the model has channels.
 using tCaldacMap = std::array<std::span<const tCaldacOutput>, 9>;
 
 enum class tTemperatureSensorKind : u32 { kDS1620 = 1, kLM50 = 2, kAD7814 = 3 };

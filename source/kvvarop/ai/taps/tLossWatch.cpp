@@ -9,7 +9,7 @@ tLossWatch::tLoss tLossWatch::look() const {
     const bool hasOverflowed = fifo_.isStatusBitSet(dropped) || isOverflowNoted_;
     if (converter_.isOverrunPending(dropped) || isOverrunNoted_)  // the gap can lie anywhere
         return {kStatusConverterOverrun, 0};
-    if (hasOverflowed)  // the gap lies behind a full FIFO, half of whose first word may have been gone
+    if (hasOverflowed)  // the gap lies behind a full FIFO, which may lack a half of its first word
         return {kStatusFIFOOverflow, fifo_.getLeastAtOverflow()};
     return {};
 }

@@ -43,7 +43,7 @@ void tQRT_AO_FIFO::routeRequests(tStatus2& status) {
     maps_.routeDMA(kAODMAChannel, dmaChannel_, status);
 }
 
-// The list may be empty: then the codes come by hand, and the count means nothing.
+// The list may be empty. Then software writes the codes to the DACs, and the count means nothing.
 void tQRT_AO_FIFO::listChannels(bool isPadded, tStatus2& status) {
     const std::vector<u32>& channels = record_->channels;
     if (channels.size() > channelCount_ ||

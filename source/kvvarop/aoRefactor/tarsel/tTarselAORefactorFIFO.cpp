@@ -119,7 +119,7 @@ void tTarselAORefactorFIFO::commitFIFO(tStatus2& status) {
         routeRequests(dmaChannel_, status);
 }
 
-// The list may be empty: then the codes come by hand, and the count means nothing.
+// The list may be empty. Then software writes the codes to the DACs, and the count means nothing.
 void tTarselAORefactorFIFO::commitChannels(tStatus2& status) {
     const std::vector<u32>& channels = record_->channels;
     if (channels.size() > kOutputPlaces ||

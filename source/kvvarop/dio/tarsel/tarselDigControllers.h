@@ -30,7 +30,8 @@ class tTarselDigController final : public tTarselBaseDigController {
     using tTarselBaseDigController::tTarselBaseDigController;
 
     u32 write(u32 mask, u32 value, nKvDiag100::tStatus2& status) override;
-    // A correlated mode names all of its lines at once: those that had it and are not named lose it.
+    // The mask of a correlated mode names all lines that are to have it: other lines that had the mode lose
+    // it.
     void configureLines(u32 mask, u32 mode, nKvDiag100::tStatus2& status) override;
     void applyPowerUpState(std::span<const nKvPwrupR000::tPowerupState> states,
                            nKvDiag100::tStatus2& status) override;

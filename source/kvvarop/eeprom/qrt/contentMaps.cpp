@@ -69,7 +69,7 @@ class tFixedContentMap final : public iEEPROMContentMap {
   private:
     static constexpr u32 kLayoutFormat = 510;
     static constexpr u32 kInputPlaces = 4, kReferenceSize = 2, kModeTrimsSize = 2;
-    // The last one is nearest to the top, after one entry that is not used.
+    // The last range is nearest to the top of the area, below one entry that is not used.
     static constexpr tScaledRange kInputRanges[] = {k200mV, k500mV, k1V, k2V, k5V, k10V, k20V, k50V};
     static constexpr tScaledRange kOutputRanges[] = {k10V, kNoRange};
 
@@ -167,7 +167,7 @@ class tR753_R763ContentMap final : public tHeaderContentMap {
   private:
     static constexpr tScaledRange kRanges[] = {k10V, k5V, k2500mV, k1250mV};
     static constexpr tCalibrationKind kTrims[] = {kOffsetTrim, kFineOffsetTrim, kGainTrim, kFineGainTrim};
-    // The lines of the trigger stand outside both areas.
+    // The gains and offsets of the trigger thresholds stand outside both areas.
     static constexpr u32 kTriggerStart = 512, kTriggerSize = sizeof(f32), kInputPlaces = 8;
     static constexpr u32 kTriggerCount = std::size(kRanges) * kInputPlaces * std::size(kTriggerKinds);
 };
