@@ -24,7 +24,7 @@ struct tAITimingFields {
 
 // What one chip does or wants otherwise than the other.
 struct tAITimingHabits {
-    std::string_view unit;  // named in its reports
+    std::string_view unit;  // of its reports
     u32 siSourceOfOverride;
     bool checksEveryChoice;  // else the sources of conversions and scans, and two options, are not checked
     bool holdsEveryExternalConversion;  // also without a sample clock

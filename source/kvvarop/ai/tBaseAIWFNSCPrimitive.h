@@ -15,7 +15,7 @@ class tBaseAIWFNSCPrimitive final : public tBaseAITimingControllerPrimitive::iSa
         bool waitsWhenLate = true;  // a wait that is late still waits for the next clock
         u32 uncheckedWaits = 100;   // this many waits after arm are never late
         bool lateIsWarning = false;
-        bool polls = true;  // looks at the converter's status; else an interrupt wakes the waiter
+        bool polls = true;  // the converter's status; else an interrupt wakes the waiter
     };
 
     tBaseAIWFNSCPrimitive(tBaseAITimingControllerPrimitive& engine, tBaseAIADC& converter);
@@ -45,7 +45,7 @@ class tBaseAIWFNSCPrimitive final : public tBaseAITimingControllerPrimitive::iSa
     tBaseAIADC& converter_;
     tDeadline deadline_;
     u32 timeout_ = 10000;
-    u32 waitsDone_ = 0;            // counted up to the first that can be late
+    u32 waitsDone_ = 0;            // up to the first that can be late
     std::atomic<u32> clocks_ = 0;  // seen by the interrupt
     u32 consumedClocks_ = 0;
     std::atomic<bool> isStopRequested_ = false;

@@ -39,7 +39,7 @@ class tAOWaitForNextSampleClock final : private iAOUpdateHandler {
     u32 timeout_ = 10'000;  // milliseconds
     tDeadline deadline_;
     u64 waitCount_ = 0;  // since the arm
-    u32 lastCount_ = 0;  // the update counter at the wait before
+    u32 lastCount_ = 0;  // of the update counter at the wait before
     u32 reloadValue_ = 0;
     tSyncPointer event_;
     std::atomic<bool> isCancelled_ = false;

@@ -27,7 +27,7 @@ class iCDIODMAEndpoint {
 
 struct tCDIODMATapWords {
     tCDIOSampleMode sampleMode = tCDIOSampleMode::kContinuous;
-    u32 totalSamples = 0;  // for output only
+    u32 totalSamples = 0;  // output
 };
 
 // A run: start, startFIFO, finish, stop.

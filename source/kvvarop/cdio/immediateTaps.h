@@ -17,8 +17,8 @@ struct tCDIOImmediateTapWords {
     bool waitsForEach = false;      // output: a sample is written when the one before it is out
 };
 
-// A read or write holds the tap's lock, and returns as soon as the run is halted. So it never meets a FIFO
-// that a stop has emptied.
+// A call holds the tap's lock, and leaves as soon as the run is halted; so it never meets a FIFO that a stop
+// has emptied.
 template <class Tap>
 class tCDIOImmediateTap : public Tap, public tDeviceInfoPrimitive {
   public:

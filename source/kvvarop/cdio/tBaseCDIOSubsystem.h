@@ -17,8 +17,8 @@ class iImmedDigWriteRedirector : public nKvDigP100::iImmedDigPrim {
     u32 read(u32 mask, u32& value, nKvDiag100::tStatus2& status) override {
         return getTarget().read(mask, value, status);
     }
-    // Lines of correlated output show the last sample that has left the FIFO, so a write goes through the
-    // FIFO. It is for the time when no output runs.
+    // Lines of correlated output show the last sample that has left the FIFO, so a write goes through that.
+    // It is for the time when no output runs.
     u32 write(u32 mask, u32 value, nKvDiag100::tStatus2& status) override;
 
   protected:

@@ -17,7 +17,7 @@ struct tCDIOFIFODescription {
     };
 
     typename Chip::tRegisterID data;    // a sample with each access
-    u32 (*getSelectCode)(u32 channel);  // 0 for a channel that does not exist
+    u32 (*getSelectCode)(u32 channel);  // 0 for a channel that there is not
     tField dmaSelect;
 
     tField isEmpty, isFull, isTransferRequested;  // all five in one register

@@ -23,8 +23,8 @@ const tPhysicalChannelEntry* findPhysicalChannelRecord(const tPhysicalChannelDes
 // Null for a terminal that is not on the connector.
 const tPinRecord* findPinRecord(std::span<const tPinRecord> pins, i32 terminal);
 
-// The coefficients that are accepted for an input range and for an output mode. Null without an error when
-// there are none; a board without calibration ranges gives kStatusObjectMissing.
+// The coefficients accepted for an input range, for an output mode. Null without an error when there are
+// none; a board without calibration ranges gives kStatusObjectMissing.
 const tCalRanges::tRangeEntry* findCalRangeEntry(const tCalRanges* ranges, const tScaledRange* range,
                                                  nKvDiag100::tStatus2& status);
 const tCalRanges::tModeEntry* findCalRangeEntryById(const tCalRanges* ranges, i32 id,

@@ -101,7 +101,7 @@ constexpr tChannelField kControlOption4      {kChannelControl, 4, 2};
 constexpr tChannelField kControlOption6      {kChannelControl, 6, 2};
 constexpr tChannelField kControlOption14     {kChannelControl, 14, 1};
 constexpr tChannelField kControlOption15     {kChannelControl, 15, 1};
-// Each of these bits acts once. The interrupt is on after both "on" bits, off after any "off" bit.
+// Act once. The interrupt is on after both "on" bits, off after any "off" bit.
 constexpr tChannelField kClearInterrupt16    {kChannelControl, 16, 1};
 constexpr tChannelField kLinkInterruptOff    {kChannelControl, 18, 1};
 constexpr tChannelField kLinkInterruptOn     {kChannelControl, 19, 1};

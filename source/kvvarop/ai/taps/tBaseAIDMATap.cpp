@@ -86,7 +86,7 @@ void tBaseAIDMATap::releaseHeldRecord(tStatus2& status) {
         fifo_.keepLastSamples(scans * frontEnd_.getChannels().size(), result);
     if (!engine_.hasWholeRecord() || result.code < 0)
         endRun(result, status);
-    else if (takeEnd())  // the destination ends by itself with the last sample
+    else if (takeEnd())  // the destination ends with the last sample
         nKvRt110::postEnd(eventSink_, result, status);
 }
 

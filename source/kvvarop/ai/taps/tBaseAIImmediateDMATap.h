@@ -22,7 +22,7 @@ class tBaseAIImmediateDMATap final : public tBaseAIRunTap, private iBusInterrupt
         tWaitMode waitMode = tWaitMode::kPoll;
         bool checksLateness = true;  // a read is late when it has missed a scan, or the next one has begun
         bool latenessIsWarning = false;
-        u32 exemptReads = 100;  // this many reads after arm, and one more, are never late
+        u32 exemptReads = 100;  // one more read than this after arm is never late
     };
 
     // How the board hands its samples to the channel.

@@ -152,7 +152,7 @@ u32 tBaseAIImmediateTap::readScans(u16* destination, u32 scans, u32 timeout, u32
 
 // Reads one scan in the way that the settings choose. False when it is not whole.
 bool tBaseAIImmediateTap::readOne(u16*& destination, tStatus2& status) {
-    // A scan that came too late for the last read belongs to this one.
+    // A scan that has come too late for the last read is this one's.
     const bool hasCome = isScanStarted_ && (keptCount_ > 0 || !fifo_.isEmpty(status, true));
     if (settings.isPrimed && !hasCome) {
         isScanStarted_ = true;
@@ -178,7 +178,7 @@ bool tBaseAIImmediateTap::readOne(u16*& destination, tStatus2& status) {
                         !fifo_.isEmpty(status);
     } while (settings.isDraining && isMoreWaiting);
     destination = end;
-    if (settings.isDraining && isCancelled_)  // the FIFO may still hold newer scans
+    if (settings.isDraining && isCancelled_)  // newer scans may have been left
         return false;
 
     const bool isLate = settings.isDraining ? passes > 1 : isMoreWaiting;

@@ -21,10 +21,10 @@ class tBaseAIImmediateTap final : public tBaseAITap,
     struct tSettings {
         bool isPrimed = false;    // every read starts the timing engine first
         bool isCounted = false;   // a read that leaves samples behind is late
-        bool isDraining = false;  // a read goes on while there are samples, and keeps the newest scan
+        bool isDraining = false;  // a read goes on while there are samples, and the newest scan stays
         bool isSkipping = false;  // samples around each scan are dropped; not in plain reads
         bool backlogIsWarning = false;
-        u32 backlogGraceReads = 100;  // this many reads after arm, and one more, are never late
+        u32 backlogGraceReads = 100;  // one more read than this after arm is never late
         tWaiterMode waiterMode = tWaiterMode::kNop;
         u32 skipBeforeFirst = 0;  // samples dropped for each one of the first scan after arm
         u32 skipBeforeLater = 0;
@@ -44,7 +44,7 @@ class tBaseAIImmediateTap final : public tBaseAITap,
     bool isFirstRead() const { return scansRead_ == 0; }  // no scan has been read since arm
     void cancel();                                        // ends a read, from any thread
 
-    // To be called when the task has ended the run.
+    // The task has ended the run.
     void stop(nKvDiag100::tStatus2& status);
     void setDoneEventSink(nKvRt110::iSoftwareActionStreamWritable* sink) { eventSink_ = sink; }
 

@@ -33,7 +33,7 @@ void selectStaticLevels(tTarsel& map, u32 lines, tStatus2& status, bool force = 
         map.flush(kPFIOutputSelect + line / kPerRegister, &status, force);
 }
 
-// Writes each half of the register that has a line of the mask.
+// A store for each half of the register that has a line of the mask.
 void writeHalves(tTarsel& map, nTarsel::tField low, nTarsel::tField high, u32 mask, u32 bits,
                  tStatus2& status) {
     const u32 word = replaceBits(map.getRegister(low.id, &status), mask, bits);
@@ -196,7 +196,7 @@ void tTarselSylvarFixedOutputDigController::applyPowerUpState(std::span<const tP
     isOutputWaiting_ = false;
 }
 
-// One switch serves the drivers of all four lines.
+// All four have one switch.
 void tTarselSylvarFixedOutputDigController::switchDrivers(bool on, tStatus2& status) {
     const tGroupGuard guard(board_, kFixedOutputGroup, &status);
     board_.writeField(kFixedOutputsDrive, on, &status);
