@@ -362,7 +362,8 @@ bool tBaseAIImmediateDMATap::takeByPosition(u16* destination, bool& isOnTime, tS
 // Once DMA has moved a whole record, its length tells which scans have come. The channel's address does not:
 // it is the same in a full ring and an empty one.
 bool tBaseAIImmediateDMATap::hasWholeRecord(tStatus2& status) {
-    return isRecordOver_ && engine_.getSettings().isFinite() && engine_.hasWholeRecord() && hasMovedAll(status);
+    return isRecordOver_ && engine_.getSettings().isFinite() && engine_.hasWholeRecord() &&
+           hasMovedAll(status);
 }
 
 u32 tBaseAIImmediateDMATap::getRecordLength() const {
