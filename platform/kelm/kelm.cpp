@@ -14,7 +14,8 @@ namespace {
 using nKvBroker100::tGUID;
 using nKvDiag100::tStatus2;
 
-// The roots by host name. The mutex comes before that of a store, and is held through every seeding.
+// The root objects of the stores, by host name. The mutex is held while devices are added or removed, and is
+// taken before the one that guards a store.
 struct tStores {
     std::mutex mutex;
     std::map<std::u16string, IkelmObjectEZPtr> roots{{u"", tStoredObject::create({}, {})}};

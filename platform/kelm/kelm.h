@@ -24,7 +24,7 @@ class IkelmObject {
     virtual i32 setU32Property(u32 id, u32 value) = 0;
     virtual i32 getTextProperty(u32 id, std::u16string* value) = 0;
     virtual i32 getListedObject(u32 id, u32 index, IkelmObject** object) = 0;  // past the end: 0 and null
-    virtual i32 readBytes(u32 count, void* buffer, u32* bytesRead) = 0;        // no buffer: the size
+    virtual i32 readBytes(u32 count, void* buffer, u32* bytesRead) = 0;        // without a buffer: the size
     virtual i32 isOfClass(const nKvBroker100::tGUID& classID, u32* matches) = 0;
     virtual i32 getGUID(nKvBroker100::tGUID* guid) = 0;
     virtual i32 getStorage(IkelmObject** storage) = 0;  // the root of the object's store
@@ -71,7 +71,7 @@ class IkelmObjectEZPtr {
     IkelmObject* get() const { return object_; }
 
     nKvBroker100::tGUID getGUID(nKvDiag100::tStatus2& status) const;
-    IkelmObjectEZPtr queryObject(nKvDiag100::tStatus2& status) const;  // the storage
+    IkelmObjectEZPtr queryObject(nKvDiag100::tStatus2& status) const;  // the root of the store
     IkelmObjectEZPtr openObject(const nKvBroker100::tGUID& guid, nKvDiag100::tStatus2& status) const;
     u32 getU32Property(u32 id, nKvDiag100::tStatus2& status) const;
     void setU32Property(u32 id, u32 value, nKvDiag100::tStatus2& status) const;
@@ -146,9 +146,9 @@ struct tAccessoryRecord {
 // A GUID that any store has already, or a name that this one has, gives kStatusInconsistent.
 void addDevice(const tDeviceRecord& record, nKvDiag100::tStatus2& status);
 void addAccessory(const tAccessoryRecord& record, nKvDiag100::tStatus2& status);
-// With its accessories, whatever the status holds.
+// Removes the device with its accessories, whatever the status holds.
 void removeDevice(const nKvBroker100::tGUID& device, nKvDiag100::tStatus2& status);
-// This machine's root stays the same object.
+// Takes all devices out of the stores. This machine's root stays the same object.
 void clearStores();
 
 }  // namespace nKelm100

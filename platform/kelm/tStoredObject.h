@@ -28,7 +28,7 @@ class tStoredObject final : public IkelmObject {
     }
 
     void append(u32 listID, const IkelmObjectEZPtr& object);
-    // Takes the objects that `goes` picks out of a list.
+    // Removes from a list the objects that `goes` picks.
     template <class Predicate>
     void removeFrom(u32 listID, Predicate goes) {
         const auto changing = change();
@@ -63,7 +63,7 @@ class tStoredObject final : public IkelmObject {
     std::atomic<u32> references_ = 0;
     const IkelmObjectEZPtr root_;
     tFacts facts_;
-    std::mutex mutex_;  // this and the next: of the root only
+    std::mutex mutex_;  // this and the next member are used in the root only
     u32 changeCount_ = 0;
 };
 

@@ -16,8 +16,9 @@
 
 struct tHostGUID;
 
-// Creates, views and streams objects by the qualified name of their class. Codes follow setCode; null keeps
-// none. Lookups may run on any thread; registrations change only while nobody creates by name.
+// Creates, casts and streams objects by the qualified name of their class. Operations store their status code
+// as setCode does; with a null pointer they store none. Lookups may run on any thread; registrations change
+// only while nobody creates by name.
 namespace nKvBroker100 {
 
 class tClass;
@@ -312,7 +313,7 @@ class tGUID {
 
     constexpr tGUID() = default;
     constexpr explicit tGUID(const std::array<u32, 4>& words) : words(words) {}
-    // The same 16 bytes. A template, so that braces always mean words.
+    // Takes the 16 bytes of the platform's GUID. It is a template, so that braces always mean words.
     template <std::same_as<tHostGUID> HostGUID>
     constexpr tGUID(const HostGUID& guid) : words(std::bit_cast<std::array<u32, 4>>(guid)) {}
 

@@ -43,7 +43,7 @@ tAsU64<Member> asU64(Member& member) {
     return {member};
 }
 
-// A list that keeps its elements when others are read.
+// A list to which reading adds: the elements that it has already stay.
 template <class Member>
 struct tAppended {
     Member& member;

@@ -38,7 +38,7 @@ T load(const u8* place) {
 
 }  // namespace
 
-// The place for the value behind its operation number, or null.
+// Makes room for a value and writes its operation number. Answers the place for the value, or null.
 u8* tBufferObjectWriter::append(u8 operation, std::size_t size, i32* code) {
     if (hasFailed(code))
         return nullptr;

@@ -5,21 +5,21 @@
 
 namespace nKvBufR100 {
 
-// Knows whether the board has lost samples. DMA brings what lies behind a gap like all the rest.
+// Knows whether the board has lost samples. After a gap DMA goes on as if nothing were missing.
 class iLossWatcher {
   public:
     virtual ~iLossWatcher() = default;
-    // Looks now, from any thread. With a loss it sets the error, and answers how many bytes before the gap
-    // surely follow those that had arrived at the last look without one.
+    // Looks at the board now; callable from any thread. After a loss it sets the error and answers a margin:
+    // so many bytes behind those that had arrived at the last clean look surely lie before the gap.
     virtual u32 lookForLoss(nKvDiag100::tStatus2& loss) = 0;
 };
 
-// The buffer of an input stream, seen from the board. `transfer` and `reportEnd` come at every level and
-// under any lock of the caller: they allocate nothing and wait for nothing.
+// The buffer of an input stream, as the board's side sees it. `transfer` and `reportEnd` are ISR-safe and may
+// be called under any lock of the caller: they allocate nothing and wait for nothing.
 class iBufferWriteable {
   public:
     virtual ~iBufferWriteable() = default;
-    virtual u32 getTransferableBytes(nKvDiag100::tStatus2& status) = 0;  // room
+    virtual u32 getTransferableBytes(nKvDiag100::tStatus2& status) = 0;  // room for so many bytes
     // The first end of a run counts; outside a run there is nothing to end.
     virtual void reportEnd(const nKvDiag100::tStatus2& finalStatus, nKvDiag100::tStatus2& status) = 0;
     // Takes up to so many bytes, whole samples, out of the source and answers how many it took. Outside a run
@@ -33,12 +33,12 @@ class iBufferWriteablePrimitiveSupervisor : public virtual nKvRt100::iPrimitiveS
     virtual iBufferWriteable* getBufferWriteable(nKvDiag100::tStatus2& status) = 0;
 };
 
-// The buffer of an output stream, seen from the board; called as that of an input stream is.
+// The buffer of an output stream, as the board's side sees it. `transfer` is ISR-safe here too.
 template <class T>
 class iBufferReadable {
   public:
     virtual ~iBufferReadable() = default;
-    virtual u32 getTransferableBytes(nKvDiag100::tStatus2& status) = 0;  // waiting
+    virtual u32 getTransferableBytes(nKvDiag100::tStatus2& status) = 0;  // bytes that wait for the board
     virtual void reportEnd(const nKvDiag100::tStatus2& finalStatus, nKvDiag100::tStatus2& status) = 0;
     // Offers the target up to so many bytes and answers how many it took; the rest stays. Fewer than asked
     // for give warning kWarningShortTransfer. Works before the run too, so that a FIFO can be filled for it.

@@ -16,7 +16,8 @@ using nKvBroker100::fields;
 
 // ---- The DMA channels of a board
 
-// Lends the channels of a device's bus. Its end gives back the bus, with all channels still out.
+// Lends the channels of a device's bus. Its destructor gives back the bus and all channels that are still
+// lent.
 class tHostDMAReservationStrategy {
   public:
     tHostDMAReservationStrategy(u32 deviceID, nKvDiag100::tStatus2& status);
@@ -69,7 +70,7 @@ class tDMAConfigParamBlock {
 // Attributes of a channel that this library reads or that its users set.
 inline constexpr u32 kDMABytesPerCount = 0;     // of the channel's transfer count
 inline constexpr u32 kDMABytesPerTransfer = 2;  // what the board moves together: 1, 2 or 4
-// These a channel only keeps. An input's FIFO is in the FPGA's memory or on the chip.
+// A channel stores these attributes without effect. An input's FIFO is in the FPGA's memory or on the chip.
 inline constexpr u32 kDMAAttribute3 = 3, kDMAAttribute3Value = 4;
 inline constexpr u32 kDMAInputFIFOKind = 0x10001, kDMAFromLargeMemory = 0x10004, kDMAFromSmallFIFO = 0x10005;
 inline constexpr u32 kDMAOutputRequest = 0x10003, kDMAKeepFIFOFilled = 0x1000C, kDMAOneSampleAhead = 0x1000D;
@@ -106,21 +107,23 @@ class iCoordinatorDataMovementCompleteObserver {
 class iDMATransferCoordinator {
   public:
     virtual ~iDMATransferCoordinator() = default;
-    // From tasks, workers and the deferred stage. Reads the rest of an unfinished input through the readable.
+    // Callable from tasks, worker threads and the secondary stage. Reads the rest of an unfinished input
+    // through the readable.
     virtual void reportEnd(const nKvDiag100::tStatus2& finalStatus, nKvDiag100::tStatus2& status) = 0;
     virtual void setDeviceFIFOReadable(nKvSerial100::iReadable<u8>* readable,
                                        nKvDiag100::tStatus2& status) = 0;
     virtual void registerDataMovementCompleteObserver(iCoordinatorDataMovementCompleteObserver* observer,
                                                       nKvDiag100::tStatus2& status) = 0;
-    // From now on input is read only as far as the watcher has vouched for it, and a loss ends the run. Null,
-    // once nothing more arrives, waits for a look under way.
+    // From now on the application reads an input only as far as the watcher has found no loss, and a loss
+    // ends the run. Null removes the watcher and waits for a look that is under way; set it once no more
+    // samples arrive.
     virtual void setLossWatcher(nKvBufR100::iLossWatcher*, nKvDiag100::tStatus2&) {}
-    // A finite output gives its last aggregate once more, behind the total and in whole units.
+    // Has a finite output send its last aggregate once more after its total, in whole transfer units.
     virtual void setSpareAggregate(bool, nKvDiag100::tStatus2&) {}
-    // The board has converted all of a record and lost nothing. What the buffer has no room for may wait
-    // there for a reader, but the end of the run is posted now.
+    // Tells that the board has converted a whole record and lost nothing. Samples for which the buffer has no
+    // room may wait on the board for a reader, but the end of the run is posted now.
     virtual void announceEnd() {}
-    // Whether the total of this run has moved, also before the observer knows. At every level.
+    // ISR-safe. Whether the total of this run has moved, which is so before the observer is told.
     virtual bool isComplete() const { return false; }
 };
 
@@ -135,12 +138,12 @@ class tDMATransferCoordinatorPrimitiveSettingsEx
     // clang-format off
     KV_SETTING(u32,                 KernelModeStreamPrimitiveID,            nKvRt100::kNoPrimitiveID)
     KV_SETTING(u32,                 DMATapPrimitiveID,                      nKvRt100::kNoPrimitiveID)
-    KV_SETTING(nKvBroker100::tGUID, DeviceGUID,                             {})  // kept
+    KV_SETTING(nKvBroker100::tGUID, DeviceGUID,                             {})  // no effect
     KV_SETTING(u32,                 SampleAggregateSizeInBytes,             1)
     KV_SETTING(u64,                 TotalSampleAggregatesToTransfer,        0)   // 0: without a total
-    KV_SETTING(u32,                 IsContinuous,                           0)   // without a total
-    KV_SETTING(u32,                 IsOverTransferAllowed,                  0)   // what comes behind it is dropped
-    KV_SETTING(u32,                 PageLockedBufferSizeInSampleAggregates, 0)   // kept, as all that follow
+    KV_SETTING(u32,                 IsContinuous,                           0)   // 1: without a total
+    KV_SETTING(u32,                 IsOverTransferAllowed,                  0)   // 1: drops what comes after the total
+    KV_SETTING(u32,                 PageLockedBufferSizeInSampleAggregates, 0)   // no effect, like all that follow
     KV_SETTING(u32,                 TransferThreshold,                      0)
     KV_SETTING(u32,                 BufferCoordinator,                      0)
     KV_SETTING(u32,                 IsTransferredEventEnabled,              0)

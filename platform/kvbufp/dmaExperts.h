@@ -30,15 +30,15 @@ class iDMADataTransferExpert : public nKvExpert200::iControlProviderExpert,
     virtual void setBehavior(nKvBuf100::tBehavior behavior, tStatus2& status) = 0;
     virtual void setSleepTime(u32 milliseconds, tStatus2& status) = 0;
 
-    // The one value that does not stay. Without it the expert chooses: the total of a finite input, else
-    // about a second's worth but at least the total, in whole granules.
+    // The only value that must be set again for each compile. Without it the expert chooses: the total of a
+    // finite input, else about a second's worth but at least the total, in whole granules.
     virtual void setMainBufferSizeInSampleAggregates(u32 size, tStatus2& status) = 0;
     virtual u32 getMainBufferSizeInSampleAggregates(tStatus2& status) = 0;  // after finishConfiguration
     virtual void setTransferGranule(u32 aggregates, tStatus2& status) = 0;
     virtual void setTransferGranuleEnabled(u32 enabled, tStatus2& status) = 0;
 
     virtual void finishConfiguration(tStatus2& status) = 0;  // files or updates the blocks
-    virtual void acceptChanges(tStatus2&) {}                 // the links between the four never change
+    virtual void acceptChanges(tStatus2&) {}                 // the links between the four blocks never change
     virtual void reset(tStatus2& status) = 0;                // withdraws the blocks
 };
 
@@ -49,9 +49,9 @@ class iInputDMADataTransferExpert : public iDMADataTransferExpert {
     virtual void setTotalSampleAggregatesToAcquire(u64 total, tStatus2& status) = 0;
     virtual void setPreReferenceTriggerSampleAggregates(u64 count, tStatus2& status) = 0;
     virtual void setIsOverwritingInMainBufferAllowed(u32 allowed, tStatus2& status) = 0;
-    virtual void setRequestCondition(i32, tStatus2&) {}                // the board's FIFO has it
-    virtual void setReadPositionCode(i32 code, tStatus2& status) = 0;  // goes to the terminal's flavour
-    virtual void setTransferMode(u32 mode, tStatus2& status) = 0;      // accessor deployment of the streams
+    virtual void setRequestCondition(i32, tStatus2&) {}                // set at the board's FIFO instead
+    virtual void setReadPositionCode(i32 code, tStatus2& status) = 0;  // for the terminal's iStreamFlavor
+    virtual void setTransferMode(u32 mode, tStatus2& status) = 0;      // the streams' AccessorDeployment
 };
 
 class iOutputDMADataTransferExpert : public iDMADataTransferExpert {

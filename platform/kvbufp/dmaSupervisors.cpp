@@ -10,8 +10,7 @@ using nKvDiag100::tStatus2;
 
 // ---- The DMA tap
 
-// A board that is not registered has gone, and a task hears that in the same words from each of its
-// resources.
+// A board that is not registered has been removed. All resources of a task report that with the same code.
 void tDMATapPrimitiveSupervisor::reserveResource(tStatus2& status) {
     device_ = settings_.getDeviceGUID();
     if (status.code < 0)
@@ -41,7 +40,7 @@ void tDMATapPrimitiveSupervisor::commit(tStatus2& status) {
         settings_.getDMAConfiguration().applyTo(*channel_, &status.code);
 }
 
-// What the board holds already moves before this returns.
+// Samples that already wait for the channel have moved when this returns.
 void tDMATapPrimitiveSupervisor::start(tStatus2& status) {
     if (!hasChannel(status))
         return;
@@ -88,7 +87,7 @@ void tDMATransferCoordinatorPrimitiveSupervisor::start(tStatus2& status) {
     const u32 aggregate = settings_.getSampleAggregateSizeInBytes();
     u64 bytes = 0;
     if (__builtin_mul_overflow(total, u64{aggregate}, &bytes))
-        bytes = 0;  // more than ever moves
+        bytes = 0;  // no run moves so much: without a total
     coordinator_.start(
         {.total = bytes, .aggregate = aggregate, .isRestDropped = settings_.getIsOverTransferAllowed() != 0},
         status);

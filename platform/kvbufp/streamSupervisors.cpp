@@ -92,7 +92,7 @@ void tUserModeSupervisor<Settings, BoardSide>::commit(tStatus2& status) {
 template <class Settings, class BoardSide>
 void tUserModeSupervisor<Settings, BoardSide>::start(tStatus2& status) {
     endRun();
-    waitUntilTold();  // of the run before
+    waitUntilTold();  // until the end of the run before has been told
     if (isLinked(status))
         buffer_->begin(getRun(), status);
 }
@@ -177,8 +177,8 @@ void tBufferOutputStreamUserModeSupervisor::describe(tStreamRun& run) const {
     run.isRegenerating = settings_.getIsRegenerationFromMainBufferAllowed() != 0;
 }
 
-// A board that plays from its own memory repeats a whole buffer: a part of the content at its end would come
-// out in every round.
+// A board that generates from its own memory repeats the whole buffer. If the application's samples do not
+// fill it in whole rounds, the last round would be cut off each time.
 void tBufferOutputStreamUserModeSupervisor::start(tStatus2& status) {
     if (isLinked(status) && settings_.getUseOnlyOnboardMemory() != 0 && !buffer_->holdsWholeRounds())
         return raise(status, kStatusNoSamplesToGenerate);
@@ -213,7 +213,7 @@ u32 tBufferOutputStreamUserModeSupervisor::getAvailableSpace(tStatus2& status) {
     return status.code >= 0 && isLinked(status) ? buffer_->getWriteableAggregates() : 0;
 }
 
-// The answer is the count, then the code with which it was read.
+// The primitive answers the count, then the status code of reading it.
 u64 tBufferOutputStreamUserModeSupervisor::getSampleAggregatesProduced(tStatus2& status) {
     nKvRt100::tFixedSizeControlParameterBlock answer(sizeof(u64) + sizeof(i32), status);
     runtime_->control({settings_.getSampleAggregatesProducedPrimitiveID(),

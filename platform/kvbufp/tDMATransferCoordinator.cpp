@@ -52,7 +52,7 @@ void tDMATransferCoordinator::start(const tTransfer& transfer, tStatus2& status)
     if (!isConnected(status))
         return;
     endMoving();
-    waitUntilTold();  // of the run before
+    waitUntilTold();  // until the end of the run before has been told
     const u32 unit = channel_->getAttribute(kDMABytesPerTransfer, &status.code);
     const std::lock_guard lock(mutex_);
     transfer_ = transfer;
@@ -67,7 +67,7 @@ void tDMATransferCoordinator::stop() {
     endMoving();
     if (buffer_ != nullptr)
         buffer_->stop();
-    waitUntilTold();  // or the observer would take it for news of its next run
+    waitUntilTold();  // or the observer would take the notice for one of its next run
 }
 
 void tDMATransferCoordinator::endMoving() {
@@ -82,7 +82,7 @@ void tDMATransferCoordinator::reportEnd(const tStatus2& finalStatus, tStatus2& s
     if (!isMoving_)
         return;
     isMoving_ = false;
-    if (isOutput_)  // it goes on after its last byte has moved
+    if (isOutput_)  // an output still runs after its last byte has left the buffer
         return buffer_->reportEnd(finalStatus, status);
     if (isComplete_)
         return;
@@ -151,8 +151,9 @@ void tDMATransferCoordinator::announceEnd() {
         buffer_->announceEnd();
 }
 
-// A unit that reaches beyond the total is cut. DMA never gets the room for the samples behind the last whole
-// block: those come when nobody can wait for a reader any more.
+// Takes samples of an input; a transfer unit that reaches beyond the total is cut. The last samples of a
+// record that do not fill a block of the board's FIFO are fetched when its end is reported, and then nobody
+// can wait for a reader to make room. So DMA never takes the room that they need.
 u32 tDMATransferCoordinator::put(const u8* data, u32 bytes) {
     constexpr u64 kLargestBlock = 32;  // bytes that a board's FIFO gives to DMA only together
     const std::lock_guard lock(mutex_);
@@ -194,7 +195,7 @@ u32 tDMATransferCoordinator::get(u8* data, u32 bytes) {
     return isComplete_ ? given + giveSpare(data + given, bytes - given) : given;
 }
 
-// Only the last unit of a total may be short.
+// Gives whole transfer units; only the last unit of a total may be short.
 u32 tDMATransferCoordinator::giveFromBuffer(u8* data, u32 bytes) {
     tStatus2 dropped;
     const u32 possible = std::min(bytes, buffer_->getTransferableBytes(dropped));
@@ -222,7 +223,7 @@ u32 tDMATransferCoordinator::giveSpare(u8* data, u32 bytes) {
     return given;
 }
 
-// The total has moved. An input shows its end when the observer knows.
+// Runs on the notice thread when the total has moved. The observer is told first; then an input's run ends.
 void tDMATransferCoordinator::tell() {
     iCoordinatorDataMovementCompleteObserver* observer = nullptr;
     {

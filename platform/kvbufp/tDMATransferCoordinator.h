@@ -49,7 +49,7 @@ class tDMATransferCoordinator final : public iDMATransferCoordinator,
     bool isComplete() const override { return isComplete_; }
 
   private:
-    // Under the board's lock.
+    // Called under the board's lock.
     u32 put(const u8* data, u32 bytes) override;
     u32 get(u8* data, u32 bytes) override;
 
@@ -77,7 +77,7 @@ class tDMATransferCoordinator final : public iDMATransferCoordinator,
     std::atomic<bool> isComplete_ = false;
 
     bool isSpareWanted_ = false;
-    std::array<u8, 32> last_{};  // aggregate of the total; a larger one has no spare
+    std::array<u8, 32> last_{};  // the last aggregate of the total; one that is larger cannot be repeated
 };
 
 }  // namespace nKvBufD100

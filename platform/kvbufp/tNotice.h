@@ -17,7 +17,7 @@ class tNotice {
     void open(nKvDiag100::tStatus2& status);
     void close();  // waits as waitUntilTold
 
-    void post();           // at every level; before it is told, a second post adds nothing
+    void post();           // ISR-safe; before it is told, a second post adds nothing
     void waitUntilTold();  // until what was posted has been told; at once on the notice thread itself
 
   private:
@@ -25,7 +25,7 @@ class tNotice {
     virtual void tell() = 0;
 
     std::shared_ptr<tNoticeThread> thread_;
-    bool isPosted_ = false;  // until it has been told; guarded by the thread, as the next
+    bool isPosted_ = false;  // until it has been told; guarded, like the next, by the notice thread's lock
     tNotice* next_ = nullptr;
 };
 

@@ -30,7 +30,7 @@ u64 getBytes(u64 aggregates, u32 aggregateSize) {
 // DMA moves units of several bytes, which need not divide an aggregate. With this much in the ring, a full
 // one always holds a whole aggregate that can be read.
 u64 getRingSize(const tStreamRun& run) {
-    if (run.isOutput)  // its length is the period of what regenerates
+    if (run.isOutput)  // an output that regenerates repeats after exactly this length
         return getBytes(std::max(run.bufferSize, 1u), run.aggregateSize);
     constexpr u32 kBytes = 64, kAggregates = 2;
     const u64 record = run.isRecordAtEnd ? run.total : 0;
@@ -61,7 +61,7 @@ tHostTimeAbsolute addPeriods(const tHostTimeAbsolute& time, u64 periods, f64 rat
 void tStreamBuffer::expect(const tStreamRun& run) {
     const std::lock_guard lock(mutex_);
     if (run.aggregateSize != run_.aggregateSize) {
-        ++cancels_;  // who reads counts in aggregates of the old size
+        ++cancels_;  // ends a read under way, which counts in aggregates of the old size
         written_ = read_ = confirmed_ = 0;
     }
     run_ = run;
@@ -97,7 +97,7 @@ void tStreamBuffer::allocate(const tStreamRun& run, tStatus2& status) {
     if (run.aggregateSize == 0)
         return raise(status, kStatusInconsistent);
     const u64 size = getRingSize(run);
-    std::unique_ptr<u8[]> ring;  // touched here, so that no page is missing when the samples come
+    std::unique_ptr<u8[]> ring;  // its bytes are zeroed, so every page is in memory before samples come
     if (!tryAllocate(&status.code, [&] { ring = std::make_unique<u8[]>(size); }))
         return;
     const std::lock_guard lock(mutex_);
@@ -146,7 +146,7 @@ void tStreamBuffer::end(const tStatus2& finalStatus) {
     finalStatus_ = finalStatus;
     if (finalStatus.code == 0 && written_ < total_)
         raise(finalStatus_, kWarningStoppedEarly);
-    if (run_.isRecordAtEnd) {  // of one that was cut off nothing counts
+    if (run_.isRecordAtEnd) {  // of a record that was cut off nothing can be read
         const u64 surplus = finalStatus_.code == 0 ? written_ - total_ : written_;
         read_ = std::max(read_, surplus / run_.aggregateSize * run_.aggregateSize);
     }
@@ -171,13 +171,14 @@ u32 tStreamBuffer::read(u32 aggregates, u32 timeout, u8* target, const u8* mask,
     constexpr u64 kRestTime = 1000 * kMillisecond;
     u64 deadline = getDeadline(timeout);
     std::unique_lock lock(mutex_);
-    // Who has been told of the end expects the whole record. Its rest comes as soon as it gets room.
+    // A reader that has been told of the end expects the whole record. Samples that still wait on the board
+    // come as soon as this read makes room, so it gets the time for that.
     if (isEndPosted_ && phase_ != kEnded)
         deadline = std::max(deadline, tPlatformClock::now() + kRestTime);
     const u32 cancels = cancels_;
     u32 done = 0;
     bool isLate = false;
-    std::optional<u32> run;  // the first that the call meets; it takes nothing of a later one
+    std::optional<u32> run;  // the run that this call reads; it takes nothing of a later one
     while (true) {
         if (!run && phase_ != kIdle)
             run = runs_;
@@ -214,7 +215,7 @@ u32 tStreamBuffer::read(u32 aggregates, u32 timeout, u8* target, const u8* mask,
             raise(status, kStatusTimeout);
             return done;
         }
-        confirm(lock);  // however little has arrived
+        confirm(lock);  // looks for a loss, however little has arrived
     }
 }
 
@@ -229,7 +230,8 @@ u32 tStreamBuffer::getReadableAggregates() {
     return static_cast<u32>(std::min<u64>(getReadable(), ~u32{0}));
 }
 
-// The last aggregate of a finite run waits for its end: whoever has read everything finds the run ended.
+// The last aggregate of a finite run becomes readable only when the run has ended, so whoever has read
+// everything finds the run ended.
 u64 tStreamBuffer::getReadableUpTo(u64 end) const {
     if (phase_ != kEnded && run_.isRecordAtEnd)
         return 0;
@@ -263,8 +265,8 @@ void tStreamBuffer::pollChannel(std::unique_lock<std::mutex>& lock) {
     lock.lock();
 }
 
-// Who waits is woken for all that it still wants, but early enough to keep the board from finding the ring
-// full, or empty.
+// How many aggregates must be there before a waiting reader or writer is woken: all that it still wants, but
+// at most half the ring, so that the board does not find the ring full, or empty.
 u32 tStreamBuffer::getWakeLevel(u32 aggregates) const {
     return static_cast<u32>(std::max<u64>(std::min<u64>(size_ / run_.aggregateSize / 2, aggregates), 1));
 }
@@ -274,7 +276,7 @@ bool tStreamBuffer::awaitBoard(std::unique_lock<std::mutex>& lock, u32 aggregate
     const u64 now = tPlatformClock::now();
     if (now >= deadline)
         return false;
-    if (watcher_ != nullptr && getArrived() >= getWakeLevel(aggregates))  // during the last look
+    if (watcher_ != nullptr && getArrived() >= getWakeLevel(aggregates))  // arrived during the last look
         return true;
     const bool isSleeping = run_.behavior == tBehavior::sleep && run_.sleepTime != 0;
     if (!isSleeping && run_.behavior != tBehavior::wait) {
@@ -319,7 +321,7 @@ void tStreamBuffer::reportEnd(const tStatus2& finalStatus, tStatus2&) {
 }
 
 u32 tStreamBuffer::transfer(nKvSerial100::iReadable<u8>* source, u32 bytes, tStatus2& status) {
-    alignas(u32) std::array<u8, kBlockSize> block;  // a source writes whole samples
+    alignas(u32) std::array<u8, kBlockSize> block;  // aligned, because a source writes whole samples
     u32 moved = 0;
     while (source != nullptr && moved < bytes && status.code >= 0) {
         const u32 wanted = std::min({bytes - moved, u32{block.size()}, getTransferableBytes(status)});

@@ -18,7 +18,7 @@ struct tStreamRun {
     u32 bufferSize = 0;
     u64 total = 0;  // 0: until somebody ends it
     bool isOverwritingAllowed = false;
-    bool isRecordAtEnd = false;   // the last `total` ones before the end count, nothing earlier
+    bool isRecordAtEnd = false;   // only the last `total` aggregates before the end count
     bool isOutput = false;        // it has no total: the board's side ends it
     bool isRegenerating = false;  // behind its newest aggregate the output begins anew with the oldest
     f64 aggregatesPerSecond = 0;
@@ -42,10 +42,10 @@ class tStreamBuffer final : public iBufferWriteable, public iBufferReadable<u8>,
     ~tStreamBuffer() override { close(); }
 
     // ---- The stream's supervisor. All but `stop` and `cancel` are called outside a run.
-    void expect(const tStreamRun& run);  // so that a reader may come before the run
+    void expect(const tStreamRun& run);  // the run to come, for readers that are there before it begins
     void prepare(const tStreamRun& run, nKvDiag100::tStatus2& status);  // a new, empty ring
     void begin(const tStreamRun& run, nKvDiag100::tStatus2& status);
-    void stop();              // a completion under way comes first
+    void stop();              // lets a completion that is under way take effect first
     bool holdsWholeRounds();  // of an output: its content, repeated, fills the ring exactly
     void rewind();            // of a stopped output: it can be generated again, or written anew
     void free();
@@ -70,12 +70,12 @@ class tStreamBuffer final : public iBufferWriteable, public iBufferReadable<u8>,
     // ---- The board, through a DMA channel
     bool isOutput();
     u32 get(u8* data, u32 bytes);           // gives no more than is waiting
-    void setChannel(iDMAChannel* channel);  // to be polled after a write, or a read that made missing room
-    u32 getRoomFor(u32 bytes);              // `bytes` or what there is
+    void setChannel(iDMAChannel* channel);  // is polled after a write, or after a read that made missing room
+    u32 getRoomFor(u32 bytes);              // `bytes`, or less if there is less room
     u32 put(const u8* data, u32 bytes);     // takes no more than there is room for
-    void announceEnd();                     // told now if the rest waits on the board for room
-    bool isRecordOpen();                    // a run that more samples belong to
-    void complete();                        // the end is clean from now on, and takes effect with
+    void announceEnd();                     // posts the end now if samples wait on the board for room
+    bool isRecordOpen();                    // whether the run still expects samples
+    void complete();                        // from now on no reported end counts; the run ends with
     void finishCompletion();
     void setLossWatcher(iLossWatcher* watcher, nKvDiag100::tStatus2& status);
 
@@ -112,31 +112,31 @@ class tStreamBuffer final : public iBufferWriteable, public iBufferReadable<u8>,
 
     std::mutex mutex_;
     tWaitPoint changed_;
-    u32 wakeAt_ = 0;  // readable or writeable aggregates for which somebody waits there
+    u32 wakeAt_ = 0;  // `changed_` is notified when so many aggregates are readable or writeable
 
     tStreamRun run_;
     u64 total_ = 0;  // bytes
     std::unique_ptr<u8[]> ring_;
-    u64 size_ = 0;     // bytes, as the positions, which count from the begin of the run
-    u64 written_ = 0;  // without what came behind the total
-    u64 read_ = 0;     // of an input always between two aggregates
+    u64 size_ = 0;     // bytes; so are the positions, which count from the start of the run
+    u64 written_ = 0;  // does not count what came after the total
+    u64 read_ = 0;     // an input's always lies between two aggregates
     bool isOvertaken_ = false;
 
-    // An input that is watched.
+    // For an input with a loss watcher.
     iLossWatcher* watcher_ = nullptr;
     u64 confirmed_ = 0;  // no gap lies before this position
-    u64 nextLook_ = 0;   // time
+    u64 nextLook_ = 0;   // the time when the next look is due
     u32 lookers_ = 0;
     tWaitPoint looked_;
     u32 runs_ = 0;
 
-    // An output.
-    std::array<u8, kBlockSize> refused_;  // at its end: what left the ring and a target did not take
+    // For an output.
+    std::array<u8, kBlockSize> refused_;  // at its end: bytes from the ring that a target did not take
     u32 refusedBytes_ = 0;
     bool isInUse_ = false;    // it has begun or given something since it was rewound
     bool isRewound_ = false;  // and not used since: the next write replaces what it holds
     u32 rewinds_ = 0;
-    u32 rewindsAtWrite_ = 0;  // when the last write began
+    u32 rewindsAtWrite_ = 0;  // the value of `rewinds_` when the last write began
 
     tPhase phase_ = kIdle;
     nKvDiag100::tStatus2 finalStatus_;
@@ -144,7 +144,7 @@ class tStreamBuffer final : public iBufferWriteable, public iBufferReadable<u8>,
     tHostTimeAbsolute startTime_;
 
     bool isCancelled_ = false;
-    u32 cancels_ = 0;  // ends the calls that began before
+    u32 cancels_ = 0;  // a read or write ends when this has changed since it began
     iDMAChannel* channel_ = nullptr;
     bool isChannelRefused_ = false;
 };

@@ -3,8 +3,9 @@
 #include "kvbufp/tStreamBuffer.h"
 #include "kvhostp/tPlatformClock.h"
 
-// What DMA has brought is held back until a look at the board, after it arrived, has found no loss. Readers
-// look when they need it, and the library's thread in between, so that a loss takes little with it.
+// Samples that DMA has brought are held back until a look at the board, made after they arrived, has found no
+// loss. Readers look when they need samples; the library's thread looks in between, so that a loss takes few
+// sound samples with it.
 namespace nKvBufR100 {
 
 void tStreamBuffer::setLossWatcher(iLossWatcher* watcher, nKvDiag100::tStatus2& status) {
@@ -21,7 +22,7 @@ void tStreamBuffer::setLossWatcher(iLossWatcher* watcher, nKvDiag100::tStatus2& 
         looked_.wait(lock, tPlatformClock::kNever);
 }
 
-// After something has arrived.
+// Called when samples have arrived: has the library's thread look for a loss.
 void tStreamBuffer::askForLook() {
     constexpr u64 kPeriod = 500'000;  // nanoseconds
     if (watcher_ == nullptr)

@@ -93,7 +93,7 @@ u32 tStreamBuffer::get(u8* data, u32 bytes) {
 }
 
 u32 tStreamBuffer::transfer(nKvSerial100::iWriteable<u8>* target, u32 bytes, tStatus2& status) {
-    alignas(u32) std::array<u8, kBlockSize> block;  // a target reads whole samples
+    alignas(u32) std::array<u8, kBlockSize> block;  // aligned, because a target reads whole samples
     u32 moved = 0;
     while (target != nullptr && moved < bytes && status.code >= 0) {
         std::unique_lock lock(mutex_);
@@ -120,7 +120,8 @@ u64 tStreamBuffer::getWaiting() const {
     return run_.isRegenerating && written_ != 0 ? ~u64{0} : refusedBytes_ + (written_ - read_);
 }
 
-// The content begins anew only when more is wanted: until then a write finds the whole ring free.
+// A regenerating output returns to its oldest aggregate only when the board wants more. Until then a write
+// finds the whole ring free.
 u32 tStreamBuffer::give(u8* data, u32 bytes) {
     const u32 given = static_cast<u32>(std::min<u64>(bytes, getWaiting()));
     if (given == 0)
@@ -144,7 +145,8 @@ u32 tStreamBuffer::give(u8* data, u32 bytes) {
     return given;
 }
 
-// Their place in the ring may have been written since, so they wait beside it.
+// Keeps the bytes that a target did not take. The application may have written over their place in the ring
+// meanwhile, so they wait beside it.
 void tStreamBuffer::keepRefused(const u8* data, u32 bytes, u32 rewinds) {
     const std::lock_guard lock(mutex_);
     if (rewinds != rewinds_)
