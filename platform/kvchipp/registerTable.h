@@ -8,12 +8,12 @@
 
 #include "kvhostp/hostTypes.h"
 
-// The columns in which the registers of a chip are written down. tRegisterMap runs them.
+// The columns of a chip's register table. tRegisterMap reads the table and does what it says.
 namespace nKvChip100 {
 
 enum class tAccess : u8 {
     kWrite,      // shadowed, stored by a flush
-    kWindowed,   // the same behind the chip's address port and data port; the offset is the address
+    kWindowed,   // as kWrite, but behind the chip's address port and data port; the offset is the address
     kDirect,     // no shadow: each write is stored at once
     kRead,       // shadowed, refreshed from the window
     kReadWrite,  // shadowed, refreshed and stored

@@ -7,7 +7,8 @@ namespace nKvChip100 {
 
 using nKvDiag100::tStatus2;
 
-// Runs a register sequence that the interrupt stage must not meet. Does nothing on an error in the status.
+// Runs a register sequence that neither the primary stage nor another such sequence can interrupt. Does
+// nothing on an error in the status.
 template <class Sequence>
 void runAtomically(iBus* bus, tStatus2* status, Sequence&& sequence) {
     struct tOperation final : iBusAtomicOperation {

@@ -13,7 +13,7 @@ class tBusDispatcher : public tTwoStageDispatcher<Count> {
     tBusDispatcher(iBus* bus, u32 interruptNumber, tStatus2& status)
         : tTwoStageDispatcher<Count>(bus, status), interruptNumber_(interruptNumber) {}
 
-    // At interrupt level: the answers of all sources, joined bit by bit.
+    // Runs at interrupt level. Answers what the handlers of all sources have answered, joined bit by bit.
     virtual u32 runPrimaryStage() = 0;
     // The master enables. Each runs as an atomic sequence.
     virtual void enableInterrupts(tStatus2& status) = 0;

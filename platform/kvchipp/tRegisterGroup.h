@@ -25,9 +25,9 @@ class tRegisterGroup {
     tSyncPointer lock_;
 };
 
-// Ascending order; answers what was locked, which is nothing when one of them fails.
+// Locks the groups in ascending order. Answers what it has locked, which is nothing if one of them fails.
 tRegisterGroupSet lockGroups(std::span<tRegisterGroup> groups, tRegisterGroupSet wanted, tStatus2* status);
-// Descending order.
+// Unlocks the groups in descending order.
 void unlockGroups(std::span<tRegisterGroup> groups, tRegisterGroupSet held);
 
 // Holds one group of a map or several for a scope and gives back exactly what it took.

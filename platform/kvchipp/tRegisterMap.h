@@ -88,11 +88,12 @@ class tRegisterMap {
     [[gnu::always_inline]] void flush(tRegisterID id, tStatus2* status, bool force = false);
     [[gnu::always_inline]] u32 getRegister(tRegisterID id, tStatus2* status) const;
     [[gnu::always_inline]] u32 readRegister(tRegisterID id, tStatus2* status);
-    // Alone of all it does not stop at an error: the shadow is all ones then.
+    // Reads the register into its shadow. Unlike the other operations it goes on after an error; then the
+    // shadow is all ones.
     [[gnu::always_inline]] void refresh(tRegisterID id, tStatus2* status) { refreshShadow(id, status); }
 
-    // By number, for data that names registers and fields: only the registers with numbered fields are known,
-    // and a value must fit. A composite id holds the register and its field.
+    // These take a register and its field by number, for data that names them. They know only the registers
+    // with numbered fields, and a value must fit its field. A composite id holds both numbers.
     tRegister findRegister(u32 id, tStatus2* status);
     void flushById(u32 compositeID, tStatus2* status, bool force = false);
     void setFieldById(u32 compositeID, u32 value, tStatus2* status);
@@ -132,7 +133,8 @@ class tRegisterMap {
     bool store(const tRow& row, u32 value, tStatus2* status);
     u32 refreshShadow(tRegisterID id, tStatus2* status);
 
-    // The interrupt stage refreshes and flushes beside the tasks: plain loads and stores, but whole ones.
+    // The primary stage may refresh or flush a register while a task uses its shadow. So each access to a
+    // shadow is atomic, which costs no more than a plain load or store.
     u32 shadowOf(tRegisterID id) const {
         return shadows_[static_cast<u32>(id)].load(std::memory_order_relaxed);
     }
@@ -179,8 +181,8 @@ class tRegisterMap<Chip>::tRegister {
     bool isWritable() const { return canWrite(row().access) || row().access == tAccess::kDirect; }
     bool isReadable() const { return canRead(row().access); }
 
-    // Of every field in the table, also those that the operations refuse. A number without a field has mask
-    // 0; beyond the last one kStatusRegisterIdOutOfRange and all ones.
+    // These know every field in the table, also those that the operations refuse. A number without a field
+    // has mask 0; one beyond the last field gives kStatusRegisterIdOutOfRange and all ones.
     static u32 getFieldMask(tRegisterID id, u32 field, tStatus2* status);
     static u32 getFieldShift(tRegisterID id, u32 field, tStatus2* status);
 

@@ -26,7 +26,7 @@ class tTwoStageDispatcher {
                        nKvRtkit100::iSecondaryInterruptHandler* secondary, tStatus2& status);
     void detachHandler(u32 source, tStatus2& status);
 
-    // At every level.
+    // ISR-safe.
     void enableSource(u32 source, tStatus2& status);
     void disableSource(u32 source, tStatus2& status);
 
@@ -34,7 +34,7 @@ class tTwoStageDispatcher {
     static constexpr u32 kNotItsEvent = 0, kHandled = 1, kSecondaryWanted = 2;  // what a handler answers
 
     tTwoStageDispatcher(iBus* bus, tStatus2& status);
-    // For the destructor of the class that connects.
+    // The destructor of the class that connects calls this.
     void shutDown();
 
     // Have the two stages called from now on, or no longer. When `disconnect` returns, neither is running,
@@ -44,10 +44,11 @@ class tTwoStageDispatcher {
     // Runs as an atomic sequence.
     virtual void switchSource(u32 source, bool on, tStatus2& status) = 0;
 
-    // For the primary stage: the handler's answer, of which kSecondaryWanted makes the source pending.
+    // The primary stage calls this for each source. Answers what the handler has answered; after
+    // kSecondaryWanted the source is pending.
     u32 callPrimary(u32 source);
     bool hasHandler(u32 source) const { return handlers_[source].primary != nullptr; }
-    bool isAnyPending() const { return pending_ != std::array<bool, Count>{}; }  // in an atomic sequence
+    bool isAnyPending() const { return pending_ != std::array<bool, Count>{}; }  // call in an atomic sequence
     void runSecondaryStage();
 
     iBus* getBus() const { return bus_; }
@@ -137,9 +138,10 @@ void tTwoStageDispatcher<Count>::shutDown() {
     });
 }
 
-// A secondary handler may attach and detach, for which it needs the lock; and disconnecting waits for the
-// secondary stage. So nobody disconnects, holding the lock, while another thread's stage may still be in a
-// handler. A stage that begins after the test finds no handlers.
+// A secondary handler may attach and detach, for which it needs `lock_`, and disconnecting waits for the
+// secondary stage. A thread that disconnected with `lock_` held, while another thread is in such a handler,
+// would wait for ever. So it first waits for the secondary stage without `lock_`, and then tests that the
+// stage is still over. A stage that begins after the test finds no handlers.
 template <u32 Count>
 void tTwoStageDispatcher<Count>::disconnectIfIdle(tStatus2& status) {
     for (;;) {

@@ -13,7 +13,7 @@ namespace {
 
 __extension__ using i128 = __int128;
 
-// A count of the unit is count x seconds / perSecond.
+// `count` of these units are count x seconds / perSecond seconds.
 struct tTimeUnit {
     u32 code;
     u32 perSecond;

@@ -5,8 +5,8 @@
 
 #include "kvhostp/hostTypes.h"
 
-// Events 0 and 2 attach (first and second stage), 3 and 1 detach. The log keeps the entry and does not call
-// back.
+// Logs that a module is attached (events 0 and 2, its first and second stage) or detached (3 and 1). The log
+// keeps the entry and never calls the callback.
 void pkgModulePackageEventLog(u32 event, const char* moduleFile, const char* buildText,
                               const char* callbackName, i32 (*callback)(u32 event));
 

@@ -4,8 +4,8 @@
 
 class iDMAChannel;
 
-// A sequence that no primary resolver and no other atomic operation of the bus may meet. `execute` runs at
-// interrupt level and answers the code of the status that it worked on, or 0.
+// A sequence that neither a primary resolver nor another atomic operation of the bus can interrupt. `execute`
+// runs at interrupt level and answers the code of the status that it worked on, or 0.
 class iBusAtomicOperation {
   public:
     virtual ~iBusAtomicOperation() = default;
@@ -24,8 +24,8 @@ class iBusInterruptResolver {
 //
 // Primary resolvers and atomic operations run at interrupt level: register accesses, `runAtomically`,
 // signals, atomic words and short polling, but no allocation and no waiting. Secondary resolvers run one at a
-// time on the deferred thread of the bus and may block for milliseconds. Whoever needs a sync object takes it
-// before an atomic operation, never inside.
+// time on a thread of the bus and may block for milliseconds. Whoever needs a sync object takes it before an
+// atomic operation, never inside.
 class iBus {
   public:
     virtual ~iBus() = default;
@@ -39,17 +39,18 @@ class iBus {
 
     virtual void synchronize(i32* code) = 0;  // when it returns, every store so far has reached the board
 
-    // Calls `operation.execute()` once, on this thread and under the interrupt lock, which is recursive:
-    // callable at every level, also from inside a primary resolver or another operation. Does nothing on an
-    // error in the code.
+    // ISR-safe. Calls `operation.execute()` once, on this thread and under the interrupt lock. That lock is
+    // recursive, so a primary resolver or another operation may call this too. Does nothing on an error in
+    // the code.
     virtual void runAtomically(iBusAtomicOperation& operation, i32* code) = 0;
 
-    // Number 1 is the board's only line. The primary may be called before this has returned; `secondary` may
-    // be null.
+    // Number 1 is the board's only line. The primary resolver may be called before this has returned;
+    // `secondary` may be null.
     virtual u32 attachInterrupt(u32 number, iBusInterruptResolver& primary, iBusInterruptResolver* secondary,
                                 i32* code) = 0;
-    // When it returns, neither resolver is running or will be called again. Called from the attachment's own
-    // secondary it does not wait, and the resolvers may go once that one has returned.
+    // When it returns, neither resolver is running or will be called again. Only when the attachment's own
+    // secondary resolver calls it, it does not wait; then the resolvers may be deleted once that one has
+    // returned.
     virtual void detachInterrupt(u32 handle, i32* code) = 0;
 
     // Engine 0, or -1 for any; a channel number, or -2 for the lowest free one. Null always comes with an
@@ -60,11 +61,13 @@ class iBus {
 
 namespace nKvHostSim {
 
-// How many rounds in a row may leave the line up before the bus gives up; 1,000 at first.
+// How often in a row the primary stage may run and leave the interrupt line up, before the bus ends the
+// program; 1,000 at first.
 void setInterruptRoundLimit(iBus& bus, u32 rounds);
 
-// The two stages by hand, on the calling thread and at the right level, with or without a board.
-u32 runInterruptRound(iBus& bus);  // calls every primary once and answers all results or-ed
-u32 runDeferredRound(iBus& bus);   // runs the requested secondaries and answers how many
+// These run one of the two stages by hand, on the calling thread and at the right level, with or without a
+// board.
+u32 runInterruptRound(iBus& bus);  // calls every primary resolver once and answers all results or-ed
+u32 runDeferredRound(iBus& bus);   // runs the requested secondary resolvers and answers how many
 
 }  // namespace nKvHostSim

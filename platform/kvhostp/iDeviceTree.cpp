@@ -97,8 +97,8 @@ u32 tDevice::endBus() {
     return references_ + (bus != nullptr ? bus->countLeft() : 0);
 }
 
-// The event lock is held while observers run, so events come one at a time and nobody is called after he has
-// taken himself out. The other one guards the list of devices alone.
+// The event lock is held while observers run, so events come one at a time, and no observer is called after
+// it has been unregistered. The other lock guards only the list of devices.
 class tDeviceTree final : public iDeviceTree {
   public:
     static tDeviceTree& get() {
@@ -240,7 +240,8 @@ void tDeviceTree::change(u32 id, bool toRunning, i32* code) {
 u32 tDeviceTree::remove(u32 id) {
     std::unique_ptr<tDevice> device;
     {
-        // Whoever reports an event of the device still uses it.
+        // A thread that reports an event of the device still uses it, and holds this lock until it is
+        // through.
         const tRecursiveLockGuard events(eventLock_);
         change(id, false, nullptr);
         const std::lock_guard lock(lock_);

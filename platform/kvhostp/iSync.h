@@ -12,7 +12,7 @@ constexpr u32 kSyncInterruptSafeLock = 4;
 
 constexpr u32 kWaitForever = 0xFFFFFFFF;
 
-// A lock (recursive, given back only by its holder) or an event (usable from every thread at every level).
+// A lock (recursive, given back only by its holder) or an event (ISR-safe, and usable from every thread).
 class iSync {
   public:
     struct tParam {

@@ -31,7 +31,7 @@ class tThreadController final : public iThreadController {
                 const std::lock_guard lock(lock_);
                 hasEnded_ = true;
                 ended_.notifyAll();
-                tClock::get().leave();  // before any waiter goes on, so that his next poll finds it gone
+                tClock::get().leave();  // before a waiter goes on, so that time no longer counts this thread
             });
         } catch (...) {
             tClock::get().withdraw(counted);

@@ -35,7 +35,8 @@ class tVirtualTime {
     void setEfficientResolution(u64 resolution, tTimerTimeUnit unit);
 };
 
-// The calling thread does not count while it lives. Whoever blocks outside this library holds one meanwhile.
+// While one lives, virtual time does not count the calling thread. Whoever blocks outside this library holds
+// one meanwhile.
 class tOutsideTime {
   public:
     tOutsideTime();

@@ -4,7 +4,7 @@
 
 #include "kvhostp/hostTypes.h"
 
-// A counter for every level. Exchange, increment and decrement answer the value BEFORE the change: the first
+// An ISR-safe counter. Exchange, increment and decrement answer the value BEFORE the change: the first
 // increment answers 0, the decrement that reaches 0 answers 1.
 class tSyncAtomicU32 {
   public:

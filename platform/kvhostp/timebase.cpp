@@ -20,7 +20,7 @@ const std::array<std::array<u64, 7>, 7> tTimerUtility::conversionTable = {{
 
 namespace {
 
-// Of the efficient timebase, which tests may make coarser.
+// The resolution of the efficient timebase. Tests may make it coarser.
 std::atomic<u64> efficientResolution = 1;
 std::atomic<tTimerTimeUnit> efficientUnit = kMicroseconds;
 

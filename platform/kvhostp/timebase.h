@@ -15,8 +15,8 @@ enum tTimerTimeUnit : u32 {
 };
 
 struct tTimerUtility {
-    // Plain ratio of two units, by from, then by to; at least 1 and the same both ways. Multiply when from >=
-    // to, divide when from < to.
+    // The ratio of two units: the first index is the unit that is converted, the second the one that is
+    // wanted. It is at least 1 and the same both ways. Multiply when from >= to, divide when from < to.
     static const std::array<std::array<u64, 7>, 7> conversionTable;
 };
 
@@ -41,7 +41,7 @@ struct tTimerTimeWasterSleep {
     tTimerTimeUnit getResolutionUnit() const;
 };
 
-// Takes nanoseconds, keeps the processor, and may be used at every level.
+// ISR-safe. Takes nanoseconds and keeps the processor.
 struct tTimerTimeWasterSpin {
     bool maySleepNow() const;
     void sleep(u64 duration) const;

@@ -57,7 +57,7 @@ void forgetModule(const void* module) {
     std::erase_if(libraries.modules, [&](const auto& candidate) { return candidate.get() == module; });
 }
 
-// A library is no file, and stays when the root folder changes.
+// The key of an installed library is its path without the root folder, so it stays when that folder changes.
 std::string toLibraryKey(std::string_view path) {
     return toHostPath(path, {});
 }

@@ -88,7 +88,7 @@ struct tDeviceDrivers {
 // Starts and stops the drivers, and leads to them.
 class tDriverBroker {
   public:
-    // Comes after the device stands in the device tree. A device that runs already is stopped first.
+    // The device must stand in the device tree already. If it runs, it is stopped first.
     static void startDevice(const tDeviceDrivers& device, nKvDiag100::tStatus2& status);
     static void stopDevice(const nKvBroker100::tGUID& deviceGUID, nKvDiag100::tStatus2& status);
     static std::unique_ptr<nKvBroker100::tObject> createDriverClient(const nKvBroker100::tGUID& deviceGUID,

@@ -6,7 +6,7 @@
 
 #include "kvrtp/parameterBlocks.h"
 
-// Hosts live in this process. What crosses from one to another goes by value.
+// All hosts are simulated in this process. What goes from one to another is copied.
 namespace nKvRt110 {
 
 // Empty, "localhost", 127.0.0.1 and the machine's own name mean the current host.

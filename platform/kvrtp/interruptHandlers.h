@@ -12,7 +12,7 @@ class iInterruptHandler {
     virtual u32 handlePrimary() = 0;
 };
 
-// Runs later in the deferred stage, at least once after an answer 2; several answers may share one run.
+// Runs later, in the secondary stage, at least once after an answer 2; several answers may share one run.
 class iSecondaryInterruptHandler {
   public:
     virtual ~iSecondaryInterruptHandler() = default;

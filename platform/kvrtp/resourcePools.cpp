@@ -103,7 +103,8 @@ struct tResourcePool::tDeviceHold {
     iRuntimeFacade* runtime;
 };
 
-// On the stack of who removes: taking a device out needs no memory.
+// A removal that is under way. It stands on the stack of the thread that removes the device, so that this
+// needs no memory.
 struct tResourcePool::tRemoval {
     const iResourceIdentifier& identifier;
     iRuntimeFacade* ending = nullptr;  // whose abortRun it is calling
@@ -286,8 +287,9 @@ void tResourcePool::removeResource(const iResourceIdentifier& identifier, nKvDia
     *link = removal.next;
 }
 
-// The next runtime that holds a resource which is to go. It is noted under the lock, while its hold proves
-// that it lives; waitForRemovals then keeps it alive during its abortRun.
+// Finds the next runtime that holds a resource of the device to be removed. It is noted under the lock, while
+// its hold proves that it still exists. From then on waitForRemovals keeps other threads from deleting it
+// before its abortRun has returned.
 bool tResourcePool::beginEndingHolder(tRemoval& removal) {
     const tSyncGuard lock(lock_.get(), kWaitForever, nullptr);
     for (const auto& entry : entries_) {
@@ -304,7 +306,7 @@ bool tResourcePool::beginEndingHolder(tRemoval& removal) {
     return false;
 }
 
-// What the runtime has not given back by now it never will.
+// Drops what the runtime has not given back during its abortRun, because it never will.
 void tResourcePool::finishEndingHolder(tRemoval& removal) {
     const tSyncGuard lock(lock_.get(), kWaitForever, nullptr);
     for (const auto& entry : entries_)

@@ -12,7 +12,7 @@ namespace nKvRt100 {
 
 class iRuntimeFacade;
 
-// Clones of a request's chain, linked as the originals were: what a holder has asked for stays as it was.
+// A copy of the chain of identifiers in a request, so that what a holder has asked for stays as it was.
 class tKeptChain {
   public:
     tKeptChain() = default;
@@ -27,8 +27,8 @@ class tKeptChain {
     std::vector<std::unique_ptr<iResourceIdentifier>> identifiers_;
 };
 
-// Decides who gets a primitive. The identifier is the chain behind the one under which the pool is filed,
-// null when nothing follows.
+// Decides who gets a primitive. A pool is filed under the first identifier of a request; the strategy gets
+// the one that follows it, or null.
 class iReservationStrategy {
   public:
     virtual ~iReservationStrategy() = default;
@@ -79,9 +79,10 @@ class tResourcePool {
 
     void addResource(const iResourceIdentifier& identifier, iResourcePool* pool,
                      nKvDiag100::tStatus2& status);
-    // Ends every runtime that holds one of the resources before they go.
+    // Removes the resources. Before that it ends every runtime that holds one of them.
     void removeResource(const iResourceIdentifier& identifier, nKvDiag100::tStatus2& status);
-    // By general identifier one resource; by a device identifier the whole device, and the answer is null.
+    // A tGeneralIdentifier reserves one resource. The identifier of a device reserves the whole device, and
+    // then the answer is null.
     iResourcePool* reserveResource(const iResourceIdentifier& identifier, iRuntimeFacade* runtime,
                                    nKvDiag100::tStatus2& status);
     void releaseResource(const iResourceIdentifier& identifier, iRuntimeFacade* runtime,

@@ -9,8 +9,8 @@
 
 namespace nKvRt100 {
 
-// Kind 1: user-mode side, kind 2: every other supervisor. Stored and compared; all supervisors of a runtime
-// run in this process, on the runtime's host.
+// Where a supervisor runs. Kind 1 is the user-mode half of a buffer, kind 2 every other supervisor. This is
+// only stored and compared: all supervisors of a runtime run in this process, on the runtime's host.
 struct tEnvironmentID {
     u32 kind = 0, index = 0;
     std::string hostName;
@@ -62,12 +62,13 @@ class iRuntime {
                          nKvRt100::iControlParameterBlock* out, nKvDiag100::tStatus2& status) = 0;
     // 1: not all reserved, 2: all reserved, 4: all reserved and resource-linked.
     virtual i32 getState(nKvDiag100::tStatus2& status) = 0;
-    // A device that went away has ended the run, and nothing has been reserved since.
+    // True when the removal of a device has ended the run, and nothing has been reserved since.
     virtual bool isAborted() const = 0;
     virtual void synchronize(nKvDiag100::tStatus2& status) = 0;  // waits for the controls that are running
     virtual u32 newPrimitiveID(nKvDiag100::tStatus2& status) = 0;
     virtual void removePrimitive(u32 primitiveID, nKvDiag100::tStatus2& status) = 0;
-    // Between the two the primitive is not taken down. Null: unknown id, or cancelled (kStatusCancelled).
+    // Between beginStreamUse and endStreamUse the primitive is not taken down. Null: unknown id, or cancelled
+    // (kStatusCancelled).
     virtual nKvRt100::iPrimitiveSupervisor* beginStreamUse(u32 primitiveID, nKvDiag100::tStatus2& status) = 0;
     virtual void endStreamUse(u32 primitiveID, nKvDiag100::tStatus2& status) = 0;
     virtual tSoftwareActionStream& getSoftwareActionStream() = 0;

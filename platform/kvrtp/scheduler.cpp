@@ -47,7 +47,7 @@ void tSchedulerActionSupervisor::commitCancel(tStatus2&) {
     fired_->reset(nullptr);
 }
 
-// A tear-down may have woken nobody.
+// A tear-down signals the event even when nobody waits for it, so that signal is cleared here.
 void tSchedulerActionSupervisor::linkResource(tStatus2& status) {
     commitCancel(status);
 }

@@ -13,7 +13,7 @@ class iSchedulerAction {
     virtual ~iSchedulerAction() = default;
     virtual void disarm(nKvDiag100::tStatus2& status) = 0;  // after the hardware has stopped
     virtual void arm(nKvDiag100::tStatus2& status) = 0;     // before the hardware starts
-    // At interrupt level, with the number of events seen before and a period in ticks (0 without one).
+    // Called at interrupt level, with the number of events seen before and a period in ticks (0 without one).
     virtual void fire(u64 count, u32 period) = 0;
 };
 

@@ -41,8 +41,8 @@ class tSoftwareActionForStatusEvent : public iSoftwareAction {
     nKvDiag100::tStatus2 reported_;
 };
 
-// A post is delivered while its kind is registered and dropped silently otherwise. It comes from any thread
-// and from the deferred stage, also under locks of the poster: it never waits and never calls back.
+// A post is delivered while its kind is registered and dropped silently otherwise. It may come from any
+// thread and from the secondary stage, also under locks of the poster: it never waits and never calls back.
 class iSoftwareActionStreamWritable : public virtual nKvBroker100::tObject {
   public:
     virtual void post(const iSoftwareAction& action, nKvDiag100::tStatus2& status) = 0;
@@ -67,7 +67,8 @@ class tSoftwareActionStream : public iSoftwareActionStreamWritable {
 
     // 1: got one, 0: time-out (ms).
     u32 waitForEvent(tSoftwareEvent& event, u32 timeout, nKvDiag100::tStatus2& status);
-    // For several who wait at once: they take no event, and all wake when another is-done event has come.
+    // For several threads that wait at once: they take no event, and all wake when another is-done event has
+    // come.
     u64 countEnds();
     void waitForEndAfter(u64 count, u32 timeout);
     // The owner of a run calls it before it starts one.

@@ -8,8 +8,9 @@ namespace nKvRt100 {
 enum class tBasePart { kFirst, kLast };
 enum class tEntryCheck { kRefusesErrors, kNone };
 
-// A settings block that lists its fields in the order in which they travel. `basePart` says where what the
-// base holds travels; a block without an entry check hands an error on entry on to its members.
+// A settings block that lists its fields in the order in which they travel. `basePart` says whether the
+// fields of the base travel first or last. Without an entry check a block writes its members even after an
+// error, and each of them refuses for itself.
 template <class Block, class Base = tPrimitiveSettings, tBasePart basePart = tBasePart::kLast,
           tEntryCheck entryCheck = tEntryCheck::kRefusesErrors>
 class tListedSettings : public Base {

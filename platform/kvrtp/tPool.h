@@ -16,7 +16,8 @@ class iReservationStrategy2 : public virtual iReservationStrategy {
     virtual u32 isReserved(nKvDiag100::tStatus2& status) = 0;
 };
 
-// A library's strategy, asked for its own words: the one holder, or the lines and the holders without a line.
+// Adds `isReserved` to a library's strategy and answers it from the strategy's own members: its one holder,
+// or its lines and the holders without a line.
 template <class Strategy>
 class tVirtualReservationStrategy2 : public iReservationStrategy2 {
   public:

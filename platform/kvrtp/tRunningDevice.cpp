@@ -28,7 +28,7 @@ tRunningDevices& getRunning() {
     return *running;
 }
 
-// With the library, so that no start of a device has to find memory for it.
+// Created when the library is loaded, so that no start of a device has to find memory for it.
 [[maybe_unused]] const tRunningDevices& runningFromLoad = getRunning();
 
 }  // namespace

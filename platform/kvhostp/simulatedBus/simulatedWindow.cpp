@@ -40,7 +40,7 @@ class tSlots {
   private:
     std::mutex lock_;
     u32 neverUsed_ = 1;
-    std::array<u16, kSlots> free_{};  // a ring: a window goes without asking for memory
+    std::array<u16, kSlots> free_{};  // a ring, so that giving back a slot needs no memory
     u32 oldest_ = 0, end_ = 0;
 };
 

@@ -162,7 +162,7 @@ void tDMAChannel::noteCompletion() {
     bus_.noteCompleted(number_);
 }
 
-// Without a board nobody asks for what is to go out.
+// Takes the bytes of an output when there is no board that would ask for them.
 void tDMAChannel::swallow() {
     if (bus_.hasBoard())
         return;

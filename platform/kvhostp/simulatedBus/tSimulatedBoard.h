@@ -37,9 +37,8 @@ class [[nodiscard]] tBoardChange {
     tSimulatedBoard& board_;
 };
 
-// A board that is not there. The virtual operations run under the board's lock, one at a time, on whatever
-// thread looks at the board: they never wait and call nothing of the platform but the operations of this
-// class.
+// A simulated board. The virtual operations run under the board's lock, one at a time, on whatever thread
+// looks at the board: they never wait and call nothing of the platform but the operations of this class.
 class tSimulatedBoard {
   public:
     tSimulatedBoard() = default;
@@ -81,7 +80,7 @@ class tSimulatedBoard {
     void log(tRegisterAccess access);
 
     std::mutex lock_;
-    u64 present_ = ~u64{0};  // to which the board was last advanced
+    u64 present_ = ~u64{0};  // the time to which the board was last advanced
     tSimulatedBus* bus_ = nullptr;
     u64 interruptLatency_ = 0;
     bool isLogging_ = false;

@@ -217,7 +217,7 @@ bool tSimulatedBus::runSecondary(std::unique_lock<std::mutex>& lock) {
 
 void tSimulatedBus::serveDeferred(std::unique_lock<std::mutex>& lock) {
     while (!isEnding_) {
-        // Looked at again, because the lock may have been free meanwhile.
+        // `isEnding_` is read again, because runSecondary may have released the lock meanwhile.
         if (!runSecondary(lock) && !isEnding_)
             deferredWork_.wait(lock, tPlatformClock::kNever);
     }

@@ -20,8 +20,8 @@
 
 namespace nKvHostSim {
 
-// The bus of a device that is not there: windows over a simulated board, or over plain memory, and the two
-// interrupt stages. Locks are taken in this order: interrupt lock, the board's, then one of the small ones.
+// The bus of a simulated device: windows over a simulated board, or over plain memory, and the two interrupt
+// stages. Locks are taken in this order: interrupt lock, the board's, then one of the small ones.
 class tSimulatedBus final : public iBus {
   public:
     explicit tSimulatedBus(const tDeviceRecord& record);
@@ -47,16 +47,17 @@ class tSimulatedBus final : public iBus {
     u32 runDeferredRound();
 
     // Called under the board's lock.
-    u32 noteBoard(u64 nextEvent);  // answers the channels that are through, one bit for each
+    u32 noteBoard(u64 nextEvent);  // answers the DMA channels that have completed, one bit for each
     void noteCompleted(u32 channel) { completed_ |= 1U << channel; }
     tDMAChannel* getDMAChannel(u32 number) {
         return number < channels_.size() ? &channels_[number] : nullptr;
     }
 
-    void reportCompleted(u32 channels);  // called after it
+    void reportCompleted(u32 channels);  // called after the board's lock is released
     bool hasBoard() const { return board_ != nullptr; }
 
-    // Runs `f` under the board's lock and lets the board look again.
+    // Runs `f` under the board's lock. Then the bus looks at the interrupt line and at completed DMA
+    // channels.
     template <class F>
     void change(F&& f) {
         if (board_ != nullptr) {
@@ -120,7 +121,7 @@ class tSimulatedBus final : public iBus {
     u32 lastWindow_ = 0;
 
     std::deque<tDMAChannel> channels_;
-    std::mutex channelLock_;  // instead of the board's, where there is none
+    std::mutex channelLock_;  // takes the place of the board's lock when there is no board
     u32 completed_ = 0;
 
     // Guarded by the board's lock.
@@ -130,14 +131,14 @@ class tSimulatedBus final : public iBus {
     u32 rounds_ = 0;  // since the line was last down
     std::atomic<u32> roundLimit_ = 1000;
 
-    // Attachments change under the interrupt lock and the deferred one, and are read under either.
+    // Attachments change under both of these locks, and are read under either.
     tRecursiveLock interruptLock_;
     std::mutex deferredLock_;
     std::vector<tAttachment> attachments_;
     std::atomic<bool> isAttached_ = false;
     u32 lastHandle_ = 0;
 
-    // Guarded by the deferred lock.
+    // Guarded by `deferredLock_`, the lock of the secondary stage.
     tWaitPoint deferredWork_;
     tWaitPoint secondaryEnded_;
     u64 lastRequest_ = 0;

@@ -25,8 +25,9 @@ u64 getRealNow() {
     return std::chrono::nanoseconds(std::chrono::steady_clock::now() - start).count();
 }
 
-// The main thread loses its thread-local objects before the static ones go, and those may still wait. So the
-// pointer outlives the object that ends the thread's part in the clock.
+// When the program ends, the main thread's thread-local objects are destroyed before the static ones, and
+// those may still wait. So this is a plain pointer: it outlives the object that takes the thread out of the
+// clock.
 thread_local nKvHostSim::tClockThread* self = nullptr;
 thread_local bool hasEnded = false;
 
@@ -236,7 +237,8 @@ void tClock::poll() {
     move();
 }
 
-// The rule of virtual time. It loops only over deadlines of threads that do not count.
+// The rule of virtual time: it moves when no counted thread runs. The loop goes on only while it wakes
+// threads that are not counted.
 void tClock::move() {
     while (isVirtual && running_ == 0) {
         const u64 now = virtualNow.load(std::memory_order_relaxed);
@@ -275,7 +277,7 @@ void tClock::endVirtual() {
     shiftDeadlines(virtualNow, getRealNow());
 }
 
-// Waits that began on the other clock last as long as they would have.
+// Moves the deadlines from one clock to the other, so that every wait lasts as long as it would have.
 void tClock::shiftDeadlines(u64 from, u64 to) {
     for (tClockThread* thread = firstDeadline_; thread != nullptr; thread = thread->later) {
         thread->deadline = to + (thread->deadline > from ? thread->deadline - from : 0);

@@ -18,10 +18,10 @@ struct tClockThread {
     std::condition_variable wake;
     bool isWaiting = false;
     u32 outside = 0;   // tOutsideTime objects that it holds
-    u64 polledAt = 0;  // the move of time after which it polled
+    u64 polledAt = 0;  // the value of `moves_` when it last polled
 
     u64 deadline = tPlatformClock::kNever;
-    tClockThread* earlier = nullptr;  // among the waits with a deadline
+    tClockThread* earlier = nullptr;  // its neighbours among the waits with a deadline
     tClockThread* later = nullptr;
 
     bool isQueued = false;  // at a wait point, and its neighbours there
@@ -47,7 +47,7 @@ class tClock {
     // Blocks the calling thread until it is woken or the deadline comes; `outer` is free meanwhile.
     void wait(u64 deadline, std::unique_lock<std::mutex>* outer);
     void wake(tClockThread& thread);
-    void setDeadline(tWaitPoint& point, u64 deadline);  // of who waits there, if anybody, without waking him
+    void setDeadline(tWaitPoint& point, u64 deadline);  // of the longest waiter there, which is not woken
 
     void poll();
     void beginVirtual(u64 step);

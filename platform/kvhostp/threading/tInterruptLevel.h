@@ -2,7 +2,7 @@
 
 #include "kvhostp/hostTypes.h"
 
-// The calling thread is at interrupt level while it lives.
+// While one lives, the calling thread is at interrupt level.
 class tInterruptLevel {
   public:
     tInterruptLevel() { ++depth_; }

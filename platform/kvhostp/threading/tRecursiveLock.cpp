@@ -5,7 +5,8 @@ namespace {
 constexpr u64 kAwaited = 1;
 constexpr u64 kHandedOver = 2;  // to the waiter that has just been notified
 
-// Never given twice, so that a new thread does not hold what a dead one has left locked.
+// The number of a thread is never given again, so that a new thread does not hold what a dead one has left
+// locked.
 std::atomic<u64> lastThread = 0;
 thread_local u64 thisThread = 0;
 

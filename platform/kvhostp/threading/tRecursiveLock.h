@@ -23,7 +23,7 @@ class tRecursiveLock {
     tWaitPoint free_;
 };
 
-// Holds it for a scope, however long that takes.
+// Holds a lock for a scope, and waits for it without limit.
 class tRecursiveLockGuard {
   public:
     explicit tRecursiveLockGuard(tRecursiveLock& lock) : lock_(lock) { lock_.take(tPlatformClock::kNever); }

@@ -8,11 +8,12 @@ namespace nKvRt110 {
 
 namespace {
 
-// A thread that was about to wait when it was woken is woken again.
+// After so many nanoseconds `wake` is called again, because a thread that was only about to wait has missed
+// the last call.
 constexpr u64 kWakeAgain = 10'000'000;
 
-// Operations and uses in which the thread is. Only a thread that is in none lets others go first: one that is
-// in some may be what they wait for.
+// In how many operations and stream uses the calling thread is. Only a thread that is in none lets others go
+// first: they may be waiting for one that is in some.
 thread_local u32 inside = 0;
 
 }  // namespace

@@ -10,7 +10,7 @@
 namespace nKvRt110 {
 
 // Lets one operation at a time into a supervisor; recursive for its thread. Stream uses run beside the
-// operations; only who enters without uses waits for them.
+// operations, unless an operation enters with kWithoutUses: it waits for their end.
 class tOperationLock {
   public:
     enum tUses { kBesideUses, kWithoutUses };
@@ -31,7 +31,7 @@ class tOperationLock {
     tWaitPoint changed_;
     std::thread::id owner_;
     u32 depth_ = 0;
-    bool isWithoutUses_ = false;  // the owner's entry
+    bool isWithoutUses_ = false;  // the owner has entered with kWithoutUses
     u32 first_ = 0;               // threads that wait in enterFirst
     u32 firstWithoutUses_ = 0;    // those of them that let no use begin
     std::vector<std::thread::id> users_;

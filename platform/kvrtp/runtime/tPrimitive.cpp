@@ -13,7 +13,7 @@ using nKvDiag100::tStatus2;
 using nKvRt100::iControlParameterBlock;
 using nKvRt100::iPrimitiveSupervisor;
 
-// Each pair begins and ends an activity of its own.
+// The control codes that begin and end one activity.
 struct tActivity {
     u32 begin, end;
 };
@@ -39,7 +39,7 @@ void noteActivity(u32 code, u32& activity) {
     }
 }
 
-// Brings a level up or back.
+// Brings a supervisor to a level; `undo` brings it back.
 void run(tLevel level, iPrimitiveSupervisor& supervisor, nKvRt100::iPrimitiveSupervisorMap& map,
          tStatus2& status) {
     switch (level) {
@@ -94,7 +94,8 @@ void tPrimitive::runAlone(tStatus2& status, F operation) {
     lock_.leave();
 }
 
-// A control may have come since the last settle; nothing that runs is taken apart.
+// Another thread's control may have begun something since the last settle. So this settles again, and nothing
+// that runs is taken apart.
 void tPrimitive::lowerTo(tLevel level, tStatus2& status) {
     runAlone(status, [&](iPrimitiveSupervisor& supervisor, tStatus2& own) {
         settle(status);
@@ -139,7 +140,8 @@ void tPrimitive::deleteSupervisor(tStatus2& status) {
 
 void tPrimitive::runControl(u32 code, iControlParameterBlock* in, iControlParameterBlock* out,
                             tStatus2& status) {
-    // A stop never hangs behind a wait without limit.
+    // A stop, disarm or uncommit wakes a thread that waits in the supervisor, so that it never hangs behind a
+    // wait without limit.
     if (endsActivity(code))
         lock_.enterFirst(tOperationLock::kBesideUses, [this] { wake(); });
     else

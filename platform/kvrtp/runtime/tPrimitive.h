@@ -47,7 +47,7 @@ class tPrimitive : public nKvRt100::iRuntimeFacade, public std::enable_shared_fr
     void waitForOperation();
     void markCancelled(bool isCancelled) { isCancelled_ = isCancelled; }
     void requestCancel(nKvDiag100::tStatus2& status);
-    // Null without an error: the supervisor is gone.
+    // Null after an error: kStatusCancelled when the run is cancelled or the supervisor is gone.
     nKvRt100::iPrimitiveSupervisor* beginStreamUse(nKvDiag100::tStatus2& status);
     bool endStreamUse();  // false: the calling thread has none
 

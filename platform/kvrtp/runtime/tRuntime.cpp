@@ -69,8 +69,8 @@ tRuntime::tPrimitivePointer tRuntime::find(u32 primitiveID) {
     return nullptr;
 }
 
-// Walks the list without the lock of the levels. After null, or after one that has gone meanwhile, comes the
-// first again, so none is left out.
+// Walks the list without the lock of the levels. After null, or after a primitive that has been removed
+// meanwhile, it answers the first one again, so that none is left out.
 tRuntime::tPrimitivePointer tRuntime::getNext(const tPrimitivePointer& previous) {
     const std::lock_guard list(listMutex_);
     auto next = std::ranges::find(primitives_, previous);
@@ -90,7 +90,7 @@ iPrimitiveSupervisor* tRuntime::getPrimitiveSupervisor(u32 primitiveID, tStatus2
     return primitive != nullptr ? primitive->getSupervisor() : nullptr;
 }
 
-// Brings up whoever is not there yet, until one fails.
+// Brings all primitives up that are not at the level yet, until one fails.
 void tRuntime::raiseTo(tLevel level, tPrimitives& raised, tStatus2& status) {
     if (!tryAllocate(&status.code, [&] { raised.reserve(primitives_.size()); }))
         return;
@@ -170,7 +170,7 @@ void tRuntime::commitCancel(tStatus2& status) {
         primitive->markCancelled(false);
 }
 
-// Comes from the thread that removes a device, while others reserve, control or wait here.
+// Called by the thread that removes a device, while other threads may reserve, control or wait here.
 void tRuntime::abort(tStatus2& status) {
     isAborted_ = true;
     requestCancel(status);
@@ -257,9 +257,9 @@ void tRuntime::removePrimitive(u32 primitiveID, tStatus2& status) {
     status.mergeStatus(own);
 }
 
-// What goes is taken out of the wiring first, and whoever stays is wired anew: nobody keeps a link to a
-// removed supervisor. New settings come while the primitives are held but unwired, when all of them accept
-// them.
+// Before a supervisor is removed, all of them drop their links to each other, and those that stay are linked
+// anew: nobody keeps a link to a removed one. New settings come while the primitives are reserved but not
+// linked, when every supervisor accepts them.
 void tRuntime::apply(std::span<const tChange> changes, tStatus2& status) {
     tPrimitives removed;
     {
@@ -296,7 +296,7 @@ void tRuntime::apply(std::span<const tChange> changes, tStatus2& status) {
     waitForRemovals(removed, status);
 }
 
-// Without the lock of the levels, which a removal may wait for.
+// Called without the lock of the levels, because a thread that removes a device may be waiting for that lock.
 void tRuntime::waitForRemovals(const tPrimitives& removed, tStatus2& status) {
     for (const auto& primitive : removed)
         nKvRt100::tResourcePool::instance(status)->waitForRemovals(*primitive);
@@ -364,7 +364,7 @@ void tRuntime::add(const tChange& change, const iPrimitiveSettings& settings, tP
     primitives_.push_back(std::move(primitive));
 }
 
-// Frees the id; the supervisor goes when the others have left their links to it.
+// Frees the id. The supervisor is deleted later, when the others have dropped their links to it.
 void tRuntime::remove(tPrimitive& primitive, tStatus2& status) {
     primitive.settle(status);
     if (primitive.isAt(kReserved))
@@ -378,7 +378,7 @@ void tRuntime::deleteRemoved(tStatus2& status) {
             (*primitive)->deleteSupervisor(status);
 }
 
-// Each for itself: one that fails leaves the others as they were.
+// Brings each primitive up by itself; if one fails, the others still follow.
 void tRuntime::raiseAgain(tLevel level, const tPrimitives& primitives, tStatus2& status) {
     for (const auto& primitive : primitives) {
         if (primitive->isRemoved || (level == kResourceLinked && !primitive->isAt(kLinked)))
