@@ -27,7 +27,8 @@ std::u16string_view withoutLeadingSlash(std::u16string_view name) {
     return name.starts_with(u'/') ? name.substr(1) : name;
 }
 
-// Class names and numbers are plain ASCII; anything else becomes what no class and no number has.
+// Class names and numbers are plain ASCII. Any other character becomes a question mark, which occurs in
+// neither.
 std::string toASCII(std::u16string_view text) {
     std::string narrow;
     for (const char16_t unit : text)

@@ -21,7 +21,8 @@ using tName = nKvTaskS100::tCaseInsensitiveWString;
 using tPhysicalChannelList = std::vector<tPhysicalChannelInfo>;
 using tChannelConfigurationList = std::vector<nKvExpert200::tPhysicalChannelConfiguration>;
 
-// The store names one for each device. It must give the same list every time.
+// Lists the physical channels of a device. The store names such a class for each device. It must give the
+// same list every time.
 class iPhysicalChannelSupplier : public virtual nKvBroker100::tObject {
   public:
     virtual void supplyPhysicalChannels(const nKvBroker100::tGUID& device, tPhysicalChannelList& channels,
@@ -41,11 +42,12 @@ class iParentPhysicalChannelMapper : public virtual nKvBroker100::tObject {
 class tDeviceConfiguration {
   public:
     u32 getProductNumber(const nKvBroker100::tGUID& device,
-                         nKvDiag100::tStatus2& status);  // or an accessory's
+                         nKvDiag100::tStatus2& status);  // an accessory has one too
     tName getDeviceIdentifier(const nKvBroker100::tGUID& device, nKvDiag100::tStatus2& status);  // "Dev1"
     nKvBroker100::tGUID getDeviceGuidByDeviceIdentifier(const tName& name, nKvDiag100::tStatus2& status);
     std::vector<nKvBroker100::tGUID> getDevices(nKvDiag100::tStatus2& status);  // in order of adding
-    // Element by element: an accessory, which has a product number, and its entry on this device.
+    // Lists the accessories on a device; `entries` holds, at the same position, the accessory's entry on this
+    // device. Only the accessory itself has a product number.
     void getConnectedAccessoriesForDevice(const nKvBroker100::tGUID& device,
                                           std::vector<nKvBroker100::tGUID>& accessories,
                                           std::vector<nKvBroker100::tGUID>& entries,
@@ -64,7 +66,8 @@ class tDeviceConfiguration {
                                                         const std::vector<i32>& usageTypes, u32 withPorts,
                                                         std::vector<tName>& channels,
                                                         nKvDiag100::tStatus2& status);
-    // "Dev1/ai0" to the entries from which a task creates its experts, the board's own first.
+    // Turns a name such as "Dev1/ai0" into the entries from which a task creates its experts, the board's own
+    // first.
     void getPhysicalChannelConfigurations(const tName& fullName, tChannelConfigurationList& configurations,
                                           nKvDiag100::tStatus2& status);
 

@@ -11,7 +11,7 @@
 
 namespace nKvDiag100 {
 
-// Words for what reports hold; the task framework has the real ones.
+// Turns what a report holds into words. A task has a translator that knows the names of devices.
 class iReportableTranslator {
   public:
     virtual ~iReportableTranslator() = default;
@@ -61,7 +61,7 @@ class iVariantReportable : public virtual nKvBroker100::iCloneableExternalizable
     virtual std::u16string toString(const iReportableTranslator& translator, tStatus2& status) const = 0;
 };
 
-// The report values are equal when class and fields are.
+// Base of the values in a report. Two of them are equal when class and fields are.
 template <class Value>
 class tListedReportable : public nKvBroker100::tListedObject<Value, iVariantReportable> {
   public:

@@ -76,7 +76,8 @@ class tStatus2 {
     void readExternal(nKvBroker100::iObjectReader& reader, i32* streamCode);
 
   private:
-    // Origin and description belong to the code that they were stored with; `code` may be written past them.
+    // Origin and description belong to the code that they were stored with. `code` is public and may be
+    // changed without them.
     bool hasOrigin() const noexcept { return originCode_ != 0 && originCode_ == code; }
     void setOrigin(std::string_view component, std::string_view file, i32 line) noexcept;
     void copyOrigin(const tStatus2& other) noexcept;

@@ -63,7 +63,7 @@ tTrace& tTrace::putf(const char* format, ...) {
     if (length > 0) {
         std::size_t start = current.message.size();
         current.message.resize(start + static_cast<std::size_t>(length));
-        // The terminator falls on the text's own.
+        // The terminating zero that this writes falls on the one that the string has there anyway.
         std::vsnprintf(&current.message[start], static_cast<std::size_t>(length) + 1, format, arguments);
     }
     va_end(arguments);

@@ -34,7 +34,7 @@ void tImmedDigStreamSettings::set(u32 tImmedDigPort::*field, u32 value, tStatus2
 
 // ---- Reader and writer
 
-// Ports that stay keep their links; the others have none until the next link.
+// Ports that the old settings had too keep their links; the others have none until the next link.
 void tImmedDigPortsSup::deploy(const nKvRt100::iPrimitiveSettings& settings, tStatus2& status) {
     const auto* const block = castOrRaise<const tImmedDigStreamSettings>(&settings, status);
     if (block == nullptr)

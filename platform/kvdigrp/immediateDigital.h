@@ -9,7 +9,8 @@
 // The static lines of a task: a supervisor for each port, and streams that stand on these.
 namespace nKvDigR100 {
 
-// Of a static supervisor. Each takes a u32: the lines that are to let go, or to take the task's line mode.
+// Control codes of a static supervisor. Each takes a u32: the lines that are to let go, or to take the task's
+// line mode.
 inline constexpr u32 kControlDeselectLines = 256, kControlSelectLines = 257;
 
 class iImmedDigPrimSup : public virtual nKvBroker100::tObject {
@@ -29,18 +30,18 @@ class iDigReadablePrimSup : public virtual nKvBroker100::tObject {
 struct tImmedDigPort {
     u32 lineMask = 0;
     u32 immedPrimitiveID = nKvRt100::kNoPrimitiveID;  // of the port's static supervisor
-    u32 rawDataWidth = 1;                             // its bytes in a sample, 1 to 4
-    u32 primitiveWidth = 4;                           // kept
+    u32 rawDataWidth = 1;                             // bytes of the port in a sample, 1 to 4
+    u32 primitiveWidth = 4;                           // no effect
 
     static auto listFields(auto& r) {
         return nKvBroker100::fields(r.lineMask, r.immedPrimitiveID, r.rawDataWidth, r.primitiveWidth);
     }
 };
 
-// Of the reader and the writer.
+// The settings block of the reader and of the writer.
 class tImmedDigStreamSettings : public nKvRt100::tListedSettings<tImmedDigStreamSettings> {
   public:
-    // These three: the first port.
+    // These three set the first port.
     void setLineMask(u32 mask, nKvDiag100::tStatus2& status) { set(&tImmedDigPort::lineMask, mask, status); }
     void setImmedPrimitiveID(u32 id, nKvDiag100::tStatus2& status) {
         set(&tImmedDigPort::immedPrimitiveID, id, status);
@@ -60,12 +61,12 @@ class tImmedDigStreamSettings : public nKvRt100::tListedSettings<tImmedDigStream
     std::vector<tImmedDigPort> ports_ = std::vector<tImmedDigPort>(1);
 };
 
-// Of the input stream.
+// The settings block of the input stream.
 class tDigStreamSettings : public nKvRt100::tListedSettings<tDigStreamSettings> {
     // clang-format off
     KV_SETTING(u32, ReaderPrimitiveID, nKvRt100::kNoPrimitiveID)
     KV_SETTING(u32, RawDataWidth,      1)  // of a whole sample
-    KV_SETTING(u32, PrimitiveWidth,    4)  // kept, as the next
+    KV_SETTING(u32, PrimitiveWidth,    4)  // no effect, like the next
     KV_SETTING(u32, ReadOnDemand,      1)
     // clang-format on
 
@@ -84,10 +85,10 @@ class tImmedDigSettings : public nKvRt100::tListedSettings<tImmedDigSettings> {
     // clang-format off
     KV_SETTING(nKvRt100::tGeneralIdentifier, PrimitiveIdentifier, {})
     KV_SETTING(u32, LineMask,         0)  // the task's lines
-    KV_SETTING(u32, SelectedLineMask, 0)  // output: those that drive; input: those whose direction stays
+    KV_SETTING(u32, SelectedLineMask, 0)  // output: lines that drive; input: lines whose direction stays
     KV_SETTING(u32, LineMode,         0)
     KV_SETTING(u32, InitialWriteMask, 0)  // outputs whose present level is written before they drive
-    KV_SETTING(u32, OverrideMask,     0)  // bits of that write that take the next word's values
+    KV_SETTING(u32, OverrideMask,     0)  // lines that take their initial level from OverrideValues
     KV_SETTING(u32, OverrideValues,   0)
     KV_SETTING(u32, Bypass,           0)  // 1: touches no line and holds none
     // clang-format on

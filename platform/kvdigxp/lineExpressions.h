@@ -11,7 +11,8 @@ class tLinePlaces {
   public:
     void locate(const std::vector<tDigLine>& lines, const tLineTree& tree, tStatus2& status);
 
-    // Neighbours in the value that are neighbours in one byte of the frame too, and so move at once.
+    // Lines that are neighbours in the channel's value and also in one byte of the frame. They are moved
+    // together.
     struct tRun {
         u32 byte, firstBitInByte, firstBitInValue, mask;
     };

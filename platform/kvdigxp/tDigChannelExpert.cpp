@@ -18,7 +18,7 @@ constexpr nKvExpert200::tDiscreteRangeFlyweight<u32> kTristateRange{kOffAndOn, s
 
 }  // namespace
 
-// Where the task takes no control, the value counts at the next compile.
+// If the task takes no control at the moment, the new value takes effect at the next compile.
 u32 tTristateHelper::commit(iAttribute&, tStatus2& status) {
     const u32 value = channel_.outputTristate_.getCoercedValue();
     if (value == applied_ || channel_.taskFacade_->isControlAllowed(status) == 0)

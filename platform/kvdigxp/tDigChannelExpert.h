@@ -51,12 +51,13 @@ class tDigChannelExpert : public nKvExpert200::iChannelExpert,
     const tName& getName() const { return name_; }
     const std::vector<tDigLine>& getLines() const { return lines_; }
     u32 getLineMask(u32 port) const;
-    // Of an input: 1 turns the lines into inputs, 0 leaves their direction alone. Of an output: 1 lets go.
+    // The tristate value of an input: 1 turns its lines into inputs, 0 leaves their direction alone. That of
+    // an output: 1 lets the lines go.
     u32 getTristate(tStatus2& status);
 
     void setChildChannelExpert(iChannelExpert* child, tStatus2& status) override;
     iAttribute* queryChannelAttributePtr(i32, const tName&, tStatus2&) override { return nullptr; }
-    iAttribute* queryChannelAttributePtr(i32 id, tStatus2& status) override;  // those of its direction
+    iAttribute* queryChannelAttributePtr(i32 id, tStatus2& status) override;  // attributes of its direction
     tObject* queryChannelExpertInterfaceChainToParent(const nKvBroker100::tClass& wanted,
                                                       tStatus2& status) override;
     tObject* queryChannelExpertInterfaceChainToChild(const nKvBroker100::tClass& wanted,
@@ -70,7 +71,7 @@ class tDigChannelExpert : public nKvExpert200::iChannelExpert,
     nKvScale200::iOutputExpression* getScaledOutputExpression(u32& count, tStatus2& status) override;
 
   protected:
-    // That of an output. Lines that always drive allow less.
+    // Sets default and range of an output's tristate value. Lines that always drive allow less.
     virtual void _setTristateDefaultAndRange(nKvExpert200::tAttribute<u32>& tristate, tStatus2& status);
     bool isDirectionPending() const { return isDirectionPending_; }
 

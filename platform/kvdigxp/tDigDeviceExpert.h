@@ -37,14 +37,15 @@ class tDigDeviceExpert : public nKvExpert200::iDeviceExpert, public nKvExpert200
     virtual std::unique_ptr<tDigChannelExpert> _createChannelExpert(tStatus2& status);
     virtual std::unique_ptr<tImmedDigSettingsBuilder> _createImmedSettingsBuilder(tStatus2& status);
     virtual std::unique_ptr<iDigStreamBuilder> _createStreamBuilder(tStatus2& status);
-    // For a derived compile to call. Here every line will do.
+    // The compile of a derived class calls this, to refuse outputs on lines that cannot drive. Here every
+    // line will do.
     virtual void _verifyLines(tStatus2&) {}
 
-    // A compile is these two with that of the channel group between them, where a derived one may also add a
-    // control provider and change the stream builder. The first is false after an error.
+    // A compile calls these two, and that of the channel group between them. There a derived class may also
+    // add a control provider and change the stream builder. The first is false after an error.
     bool beginCompile(tStatus2& status);
     void finishCompile(tStatus2& status);
-    // The one in place stays when the new one cannot be initialised.
+    // The present stream builder stays when the new one cannot be initialised.
     void replaceStreamBuilder(std::unique_ptr<iDigStreamBuilder> builder, tStatus2& status);
 
     iTaskFacade* taskFacade = nullptr;

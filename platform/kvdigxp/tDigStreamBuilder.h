@@ -20,7 +20,8 @@ class iDigStreamBuilder : public virtual nKvScale200::iTerminalProviderExpert {
     virtual void removeSettings(tStatus2& status) = 0;
 };
 
-// The stream that tells what the lines have at this moment. An output has one too, for reading back.
+// The stream that tells the levels that the lines have at this moment. An output has one too, for reading
+// back.
 class tOnDemandInput {
   public:
     void initialize(iTaskFacade* task, tStatus2& status);

@@ -21,7 +21,7 @@ struct tDigLine {
     std::u16string name;  // "port0/line3", without the device
 };
 
-// A derived one holds what the experts and builders of a task share.
+// The root of the tree. A derived class holds what the experts and builders of a task share.
 class tDeviceNode : public virtual nKvBroker100::tObject {};
 
 class tSubdeviceNode;
@@ -51,7 +51,7 @@ class tSubdeviceNode {
     const std::vector<u32>& getLineNumbers() const { return lineNumbers_; }  // ascending
     u32 getLineMask() const;
 
-    // Of the port's static supervisor; none before the first compile.
+    // The id of the port's static supervisor; none before the first compile.
     u32 getImmedPrimitiveID() const { return immedPrimitiveID_; }
     void setImmedPrimitiveID(u32 id) { immedPrimitiveID_ = id; }
 

@@ -14,7 +14,7 @@ using nKvDiag100::tStatus2;
 
 namespace {
 
-// Of a line, or of the lines of a port.
+// The mask of a line, or of all lines of a port.
 u32 getLineMask(const tPhysicalChannelInfo& channel, const tPhysicalChannelList& all, tStatus2& status) {
     const std::vector<std::u16string>& names = channel.getExpansionList();
     u32 mask = 0;

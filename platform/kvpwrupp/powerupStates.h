@@ -7,7 +7,7 @@ namespace nKvPwrupR000 {
 
 inline constexpr const char* kProgPowerupPrimName = "ProgPowerupPrim";
 
-// Of port 0, or of eight lines of port 1.
+// The state of port 0, or of eight lines of port 1.
 struct tPowerupState {
     u32 valid = 0;         // 0: not written
     u32 inputMask = 0;     // 1: the line starts as an input

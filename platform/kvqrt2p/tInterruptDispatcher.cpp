@@ -6,7 +6,7 @@ namespace {
 
 struct tSourceRow {
     tField asserted, enable;
-    tField acknowledge = {kAIAcknowledge, 0, 0};  // width 0: a level
+    tField acknowledge = {kAIAcknowledge, 0, 0};  // width 0: a level, which needs none
 };
 
 // clang-format off
@@ -125,7 +125,7 @@ u32 tInterruptDispatcher::runPrimaryStage() {
 u32 tInterruptDispatcher::serve(u32 source) {
     if (hasHandler(source) && isEnabled(source))
         return callPrimary(source);
-    // Nobody waits for it, but it would hold the line up.
+    // No handler waits for this source, but it would hold the interrupt line up.
     nKvDiag100::runDropped([&](tStatus2& own) { switchSource(source, false, own); });
     return kHandled;
 }

@@ -32,7 +32,7 @@ class tInterruptDispatcher final : public nKvChip100::tBusDispatcher<kSourceCoun
                          tMemMappedQRT& map, u32 interruptNumber, tStatus2& status);
     ~tInterruptDispatcher() override;
 
-    // At every level.
+    // ISR-safe.
     bool isEnabled(u32 source) const;
     bool isAsserted(u32 source, tStatus2& status);  // by its status bit, enabled or not
     void acknowledge(u32 source, tStatus2& status);

@@ -38,7 +38,8 @@ struct tQRTChip : nKvChip100::tChipDefaults<tRegisterID> {
     }
 
   private:
-    // Each is one atomic sequence: neither the interrupt stage nor another thread parts address and value.
+    // Each of the two is one atomic sequence: neither the primary stage nor another thread can use the ports
+    // between the address and the value.
     static u32 loadThroughPorts(const nKvChip100::tRegisterWindow& window, const tRow& row, tStatus2* status);
     static void storeThroughPorts(const nKvChip100::tRegisterWindow& window, const tRow& row, u32 value);
 };

@@ -3,7 +3,8 @@
 namespace nKvQrt200 {
 
 void tQRTHelper::aiReset(tInterruptDispatcher& dispatcher, tStatus2& status) {
-    // Without a board the last one reads back as the status of an empty FIFO.
+    // Status and acknowledge register share one address. Over plain memory, without a board, the last value
+    // stays there and reads as the status of an empty FIFO.
     constexpr u32 kAcknowledges[] = {0x80, 0x100, 0x200, 0x400, 0x800, 0x2000, 0x1000};
     const auto clear = [&] {
         for (const u32 source : {kAIOverflow, kAIOverrun, kAIFIFO, kAISCTC, kAIScanStart, kAIScanStop})

@@ -13,7 +13,7 @@ struct tAIPersonality {
     std::array<u32, std::size(kAIOptions)> options;
 };
 
-// The chip's analog input in sequences: what takes more than one store.
+// Operations on the chip's analog input that take more than one store.
 class tQRTHelper {
   public:
     enum tStrobe : u32 { kEmptyScanList, kEmptyAIFIFO };
@@ -31,13 +31,13 @@ class tQRTHelper {
         });
     }
 
-    // These stand inside a configuration. With load source 0 a counter starts from A and goes on from B.
+    // These are called inside a configuration. With load source 0 a counter starts from A and goes on from B.
     void aiWritePersonality(const tAIPersonality& personality, tStatus2& status);
     void aiLoadSI(u32 loadA, u32 loadB, u32 initialLoadSource, u32 reloadMode, tStatus2& status);
     void aiLoadSI2(u16 loadA, u16 loadB, u32 initialLoadSource, u32 reloadMode, tStatus2& status);
     void aiLoadDIV(u16 value, tStatus2& status);
 
-    // These have acted when they return.
+    // When one of these returns, the chip has done it.
     void aiReset(tInterruptDispatcher& dispatcher, tStatus2& status);
     void aiStrobeConvertSync(tStatus2& status);  // one conversion
     void strobeSync(u32 strobe, tStatus2& status);

@@ -40,7 +40,7 @@ class tLockedPools {
 
   private:
     struct tShared {
-        const tSyncPointer lock{syncOpen({.kind = kSyncLock}, nullptr)};  // routables wait under it
+        const tSyncPointer lock{syncOpen({.kind = kSyncLock}, nullptr)};  // held while routables wait
         std::vector<std::unique_ptr<tRoutingPool>> pools;
         u32 lastHandle = 0;
     };
@@ -50,7 +50,7 @@ class tLockedPools {
         static tShared* const shared = new tShared;
         return *shared;
     }
-    // With the library, so that no start of a device has to find memory for it.
+    // Created when the library is loaded, so that no start of a device has to find memory for it.
     static inline const tShared& sharedFromLoad_ = getShared();
 
     template <class Predicate>

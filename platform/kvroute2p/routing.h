@@ -85,8 +85,8 @@ struct tRoute {
 // has no such terminal; kStatusHeldByOther: somebody else holds what is asked for.
 class tPoolOfRoutingPools {
   public:
-    // The node, now the pool's. Null with the node deleted after an error; kStatusInconsistent: the device is
-    // there already, or the node does not fit its topography.
+    // Takes over the node of a device and answers it. After an error the node is deleted and the answer is
+    // null; kStatusInconsistent: the device is there already, or the node does not fit its topography.
     static tRoutingDeviceNode* addDevice(std::unique_ptr<tRoutingDeviceNode> node,
                                          const nKvBroker100::tGUID& device, nKvDiag100::tStatus2& status);
     // Gives the node back; null without an error for an unknown device. What was reserved is dead from then

@@ -14,7 +14,7 @@ struct tRouteSettings : nKvRt100::tListedSettings<tRouteSettings> {
     static auto listFields(auto& r) { return nKvBroker100::fields(r.device, r.routes, r.terminals); }
 };
 
-// Holds them while it is reserved, and has them switched from control 1 to control 4.
+// Holds the routes and terminals while it is reserved. The routes are switched from commit to uncommit.
 class tRouteSupervisor final : public virtual nKvRt100::iPrimitiveSupervisor {
   public:
     static constexpr std::string_view kClassName = "nKvRoute210::tRouteSupervisor";

@@ -274,7 +274,7 @@ void tRoutingPool::uncommit(u32 handle, tStatus2& status) {
         takeBack(reservation, static_cast<u32>(node_->getGroups().size()), status);
 }
 
-// The commit of the first `groupCount` groups, backwards.
+// Undoes the commit of the first `groupCount` groups, the last one first.
 void tRoutingPool::takeBack(const tReservation& reservation, u32 groupCount, tStatus2& status) {
     for (u32 group = groupCount; group-- > 0;) {
         for (auto path = reservation.paths.rbegin(); path != reservation.paths.rend(); ++path) {

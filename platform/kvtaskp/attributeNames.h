@@ -164,8 +164,8 @@ inline constexpr tIntegerId kRegenerationMode{5203};          // tRegenerationMo
 inline constexpr tIntegerId kWriteWaitMode{8881};             // tWaitMode
 inline constexpr tRealId kWriteSleepTime{8882};               // seconds
 inline constexpr tUnsignedId kAODeviceAttribute10730{10730};  // whether the DACs' first query names a channel
-inline constexpr tTextListId kAODeviceAttribute10731{10731};  // which ones
-inline constexpr tUnsignedId kAODeviceAttribute10732{10732};  // likewise for their second query
+inline constexpr tTextListId kAODeviceAttribute10731{10731};  // the names of these channels
+inline constexpr tUnsignedId kAODeviceAttribute10732{10732};  // whether their second query names a channel
 inline constexpr tTextListId kAODeviceAttribute10733{10733};
 
 // Digital channel
@@ -503,7 +503,7 @@ enum tDataTransferActiveTransferMode : i32 {
 enum tInputDataTransferCondition : i32 {
     kFIFONotEmpty = 10241,
     kFIFOHalfFull = 10237,
-    kInputCondition10238 = 10238,  // half full too, with another qualifier
+    kInputCondition10238 = 10238,  // as kFIFOHalfFull, but interrupts select another threshold
     kFIFOFull = 10236,
     kAfterAcquisition = 12546,  // from the onboard memory
     kCustomThreshold = 12577,

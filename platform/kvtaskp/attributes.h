@@ -77,7 +77,7 @@ class tAttributeBase;
 template <class T, class S = tAttributeSerializationStrategy>
 class tAttribute;
 
-// kStatusNotWhileRunning, with the attribute.
+// Raises kStatusNotWhileRunning and names the attribute.
 void reportRefusedChange(i32 attributeID, nKvDiag100::tStatus2& status);
 
 }  // namespace nKvExpert200

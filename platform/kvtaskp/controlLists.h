@@ -14,7 +14,7 @@ class tControlStep {
     using tAdder = iControlProviderExpert::tAdder;
     using tAddSteps = void (*)(void* expert, tAdder& adder, nKvDiag100::tStatus2& status);
 
-    // Nothing while the block is not committed.
+    // The line adds nothing while the block is not committed.
     tControlStep(const tSettingsManagerBase& primitive, u32 controlCode)
         : primitive_(&primitive), controlCode_(controlCode) {}
     tControlStep(void* expert, tAddSteps addSteps) : expert_(expert), addSteps_(addSteps) {}

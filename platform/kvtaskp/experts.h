@@ -37,8 +37,9 @@ class iDeviceExpert : public virtual iDeviceExpertAccessor {
     virtual void exportDeviceAttributes(nKvBroker100::iObjectWriter& writer,
                                         nKvDiag100::tStatus2& status) = 0;
 
-    // A round, any number of times: each step for all experts, parents first. The first error ends it. The
-    // task has only a board's own expert analyse the timing, which passes it on to its children.
+    // A task is compiled any number of times, each time in these three steps. Each step is taken for all
+    // experts, parents first, and the first error ends the compile. The task has only a board's own expert
+    // analyse the timing, which passes it on to its children.
     virtual void analyzeChannels(nKvDiag100::tStatus2& status) = 0;
     virtual void analyzeTiming(nKvDiag100::tStatus2& status) = 0;
     virtual void compile(nKvDiag100::tStatus2& status) = 0;
@@ -75,7 +76,7 @@ Interface* queryTowardsChild(iChannelExpert& channel, nKvDiag100::tStatus2& stat
         channel.queryChannelExpertInterfaceChainToChild(nKvBroker100::staticGetClass<Interface>(), status));
 }
 
-// For those who answer them: whether the query asks for one of these.
+// For experts that answer such queries: whether the wanted interface is one of these.
 template <class... Interfaces>
 bool isClassOf(const nKvBroker100::tClass& interfaceClass) {
     return (sameClass(interfaceClass, nKvBroker100::staticGetClass<Interfaces>()) || ...);
@@ -139,7 +140,8 @@ class iDigitalPowerupStatesAccessor : public virtual nKvBroker100::tObject {
     virtual void getPowerupExpertName(std::string& className, nKvDiag100::tStatus2& status) = 0;
 };
 
-// An analog-input channel that has one takes its name out when it dies.
+// Holds the names of channels under keys. An analog-input channel that has such a registry removes its name
+// from it when it is destroyed.
 class iChannelNameRegistry {
   public:
     virtual ~iChannelNameRegistry() = default;

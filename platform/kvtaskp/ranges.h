@@ -14,7 +14,8 @@ struct tContinuousRangeFlyweight {
     std::array<u32, 2> reserved{};
 };
 
-// What becomes of a number that a list does not hold: {0, first choice, second choice} of these directions.
+// What an attribute takes in place of a number that its list does not hold: {0, first choice, second choice},
+// each one of the two directions, or 0 to refuse the number.
 using tRounding = std::array<u32, 3>;
 inline constexpr u32 kToLowerValue = 1, kToHigherValue = 2;
 inline constexpr tRounding kRefuseOthers{0, 0, 0};

@@ -16,7 +16,7 @@ class iTimingListener {
     virtual void setSamplePeriod(const tHostTimeAbsolute& period, nKvDiag100::tStatus2& status) = 0;
 };
 
-// Whatever the read's status holds; the listener may be null.
+// Tells the listener, which may be null, whatever the status of the read holds.
 inline void tellTiming(iTimingListener* listener, const tHostTimeAbsolute& time,
                        const tHostTimeAbsolute& period, nKvDiag100::tStatus2& status) {
     if (listener == nullptr)

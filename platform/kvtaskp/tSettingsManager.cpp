@@ -40,8 +40,8 @@ void tSettingsManagerBase::initialize(iTaskFacade* task, const nKvRt100::tEnviro
     getBlock().setRuntimePrimitiveID(primitiveID_, status);
 }
 
-// It counts as committed after a failed add too, and the next update files the block. Where the task had no
-// memory even for the class name, it does not know the id, and the block is added again.
+// A block counts as committed after a failed add too, and the next update files it. If the task had no memory
+// even for the class name, it does not know the id, and the block is added again.
 void tSettingsManagerBase::commit(u32 linksChanged, tStatus2& status) {
     if (status.code < 0)
         return;

@@ -20,7 +20,7 @@ class tAttributeBase : public iAttribute {
 
     i32 getID() const { return id_; }
     i32 getID(nKvDiag100::tStatus2&) const final { return id_; }
-    void setID(i32 id) { id_ = id; }  // for an expert that serves under several
+    void setID(i32 id) { id_ = id; }  // for an expert that uses one attribute under several ids
 
     iTaskFacade* getOwner() const { return owner_; }
     void setOwner(iTaskFacade* owner) { owner_ = owner; }
@@ -34,7 +34,7 @@ class tAttributeBase : public iAttribute {
     bool isUserSet(const nKvDiag100::tStatus2& status) const {
         return status.code >= 0 && state_ == kStateUserSet;
     }
-    bool isSet(const nKvDiag100::tStatus2& status) const {  // one that was never set too
+    bool isSet(const nKvDiag100::tStatus2& status) const {  // also true for an attribute that was never set
         return status.code >= 0 && state_ != kStateDefault;
     }
 
@@ -49,7 +49,8 @@ class tAttributeBase : public iAttribute {
     explicit tAttributeBase(i32 id) : id_(id) {}
 
     bool isChangeAccepted(nKvDiag100::tStatus2& status) const;
-    // The task runs, and no strategy can bring a value to it: kStatusNotWhileRunning.
+    // True, with kStatusNotWhileRunning, when the task runs and no strategy can bring a new value to the
+    // hardware.
     bool refusesChange(nKvDiag100::tStatus2& status) const;
 
     i32 id_;

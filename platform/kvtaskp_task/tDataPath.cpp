@@ -21,7 +21,7 @@ void tDataPath::prepare(const tTaskExperts& experts, tStatus2& status) {
     isPrepared_ = status.code >= 0;
 }
 
-// Of each provider the first terminal of the direction counts.
+// A provider may offer several terminals; its first one of this direction counts.
 void tDataPath::findStream(const tTaskExperts& experts, tStatus2& status) {
     primitiveID_ = nKvRt100::kNoPrimitiveID;
     for (auto* const provider : experts.findOffers<nKvScale200::iTerminalProviderExpert>(status)) {
@@ -69,7 +69,8 @@ void tDataPath::findExpressions(const tTaskExperts& experts, tStatus2& status) {
     }
 }
 
-// A stream moves as many bytes as its settings say, and the caller's buffer is as long as the experts say.
+// Compares the two sizes of a frame: the stream moves as many bytes as its settings say, but the caller's
+// buffer is as long as the experts say.
 bool tDataPath::fits(nKvStream100::iStream* stream, tStatus2& status) const {
     if (stream == nullptr)
         raise(status, kStatusObjectMissing);
@@ -101,7 +102,8 @@ u32 tDataPath::moveInPieces(u32 count, u32 timeout, const tStatus2& status, Move
     return done;
 }
 
-// A stream answers a call as a whole, so it gets one wherever the values have room for their frames.
+// A stream answers a call as a whole, so it gets a single call wherever the frames fit into the memory for
+// the values.
 u32 tDataPath::read(nKvStream100::iInputStream& stream, f64* values, u32 count, u32 timeout,
                     tStatus2& status) const {
     alignas(f64) tPiece piece;
@@ -109,7 +111,7 @@ u32 tDataPath::read(nKvStream100::iInputStream& stream, f64* values, u32 count, 
         f64* const place = values + first * inputs_.size();
         u8* const frames = length <= getPieceLength() ? piece.data() : reinterpret_cast<u8*>(place);
         const u32 moved = stream.read(length, left, frames, nullptr, nullptr, status);
-        tStatus2 scaling;  // what came before an error counts
+        tStatus2 scaling;  // the samples that came before an error of the stream count
         scaleInput(frames, moved, piece, place, scaling);
         status.mergeStatus(scaling);
         return scaling.code >= 0 ? moved : 0;
@@ -118,7 +120,7 @@ u32 tDataPath::read(nKvStream100::iInputStream& stream, f64* values, u32 count, 
     return hasRoom ? readAtOnce(0, count, timeout) : moveInPieces(count, timeout, status, readAtOnce);
 }
 
-// From the last piece to the first, so that no value falls on a frame that still waits.
+// Scales the last piece first, so that no value overwrites a frame that still waits.
 void tDataPath::scaleInput(const u8* frames, u32 count, tPiece& piece, f64* values, tStatus2& status) const {
     while (count != 0 && status.code >= 0) {
         const u32 length = std::min(count, getPieceLength());

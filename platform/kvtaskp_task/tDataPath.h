@@ -33,12 +33,12 @@ class tDataPath {
               nKvDiag100::tStatus2& status) const;
 
   private:
-    // Frames on their way, on the stack of the call: a further one meanwhile has its own, and none needs
-    // memory.
+    // The memory for frames on their way. It stands on the stack of the call, so that calls at the same time
+    // do not share it and none has to allocate.
     using tPiece = std::array<u8, 32 * 1024>;
 
     void findStream(const tTaskExperts& experts, nKvDiag100::tStatus2& status);
-    // Names the task's channels.
+    // Raises kStatusNotSupported and names the task's channels.
     static void refuse(const tTaskExperts& experts, nKvDiag100::tStatus2& status);
     void findExpressions(const tTaskExperts& experts, nKvDiag100::tStatus2& status);
     u32 getPieceLength() const;  // in frames

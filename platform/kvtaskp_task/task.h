@@ -159,17 +159,18 @@ class tTask final : public iTaskFacade,
     tFiledBlocks blocks_;
     tTaskExperts experts_;  // they withdraw their blocks when they die
 
-    // Of the last compile.
+    // These belong to the last compile.
     tDataPath input_{tDataPath::kInput}, output_{tDataPath::kOutput};
     iWaitForNextSampleClockExpert* clockWaiter_ = nullptr;
-    tRecursiveLock clockWaits_;  // keeps it while a thread waits, and is taken after `steps_`
+    tRecursiveLock clockWaits_;  // keeps `clockWaiter_` while a thread waits; taken after `steps_`
 
-    // One step of the life at a time. Nobody waits for samples or events under it.
+    // Lets the task take one step of its life at a time. Nobody waits for samples or events while holding it.
     tRecursiveLock steps_;
     // How far the runtime is. A change leaves it there until the next verify.
     std::atomic<tState> level_ = kVerified;
     std::atomic<bool> isEdited_ = true;
-    // The last one started. Whoever waits for its end keeps it, for the next may begin meanwhile.
+    // The last run that was started. A thread that waits for its end keeps it, because the next run may begin
+    // meanwhile.
     struct tRun {
         bool hasEnded = false;
         tStatus2 result;

@@ -34,7 +34,7 @@ void tTask::verify(tStatus2& status) {
     isEdited_ = false;
 }
 
-// So that the stop knows whether there is one.
+// Finds out whether the task has an output, because the stop reports an output's error.
 void tTask::findOutput(tStatus2& status) {
     tStatus2 own;
     output_.prepare(experts_, own);
@@ -90,7 +90,8 @@ void tTask::goUp(tState level, tControlList list, tStatus2& status) {
 
 // ---- The way down
 
-// Who reads an input is told how its run ends, but who has written an output need not come again.
+// An application that reads an input learns from its reads how the run has ended. One that has written an
+// output need not call again, so the stop reports an output's error.
 void tTask::stop(tStatus2& status) {
     const tRecursiveLockGuard step(steps_);
     if (level_ != kRunning)
@@ -136,7 +137,7 @@ void tTask::goDown(tState level, tControlList list, tStatus2& status) {
     status.mergeStatus(result);
 }
 
-// The first step needs no lock and wakes whoever holds it.
+// The cancel needs no lock, and wakes a thread that holds the lock of the steps.
 void tTask::abort(tStatus2& status) {
     if (runtime_ == nullptr)
         return;
@@ -279,7 +280,8 @@ u32 tTask::writeRaw(const void* buffer, u32 samplesPerChannel, u32 timeout, tSta
     });
 }
 
-// Whoever waits for the clock, or for his turn at it, while the run ends is told so.
+// A thread that waits for the clock, or for another thread's wait to end, gets kStatusCancelled when the run
+// ends meanwhile.
 void tTask::waitForNextSampleClock(f64 seconds, u32& late, tStatus2& status) {
     if (level_ != kRunning)
         raise(status, kStatusInconsistent);
