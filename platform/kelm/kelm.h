@@ -128,7 +128,7 @@ inline constexpr nKvBroker100::tGUID kSensorSectionClass     {{0xF217FAF1, 0x3FD
 // Hands "kelm.dll" and "kelmutils.dll" to the platform's loader. The module looks for them once.
 void installLibraries();
 
-// What the machine's device detection files before it starts a driver.
+// What the machine's device detection puts into the store before it starts a driver.
 struct tDeviceRecord {
     std::u16string hostName;  // empty: this machine
     nKvBroker100::tGUID guid;

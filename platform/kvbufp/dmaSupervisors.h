@@ -23,7 +23,7 @@ class tDMATapPrimitiveSupervisor final : public nKvBufR100::tBufferSupervisor<tD
     void stop() override;
     bool hasChannel(nKvDiag100::tStatus2& status) const;
 
-    nKvBroker100::tGUID device_;  // that has lent the channel
+    nKvBroker100::tGUID device_;  // the device that has lent the channel
     iDMAChannel* channel_ = nullptr;
 };
 

@@ -107,7 +107,7 @@ class tBufferOutputStreamUserModeSupervisor final
       private nKvStream100::iOutputStream {
   public:
     nKvStream100::iOutputStream* getOutputStream(nKvDiag100::tStatus2& status) override;
-    // What the board has put out, as the primitive that the settings name counts it.
+    // How many aggregates the board has put out. The settings name the primitive that counts them.
     u64 getSampleAggregatesProduced(nKvDiag100::tStatus2& status);
 
   private:

@@ -99,7 +99,7 @@ class tRegisterMap {
     void setFieldById(u32 compositeID, u32 value, tStatus2* status);
     void writeFieldById(u32 compositeID, u32 value, tStatus2* status, bool force = false);
     u32 readFieldById(u32 compositeID, tStatus2* status);
-    // Under the lock of the register's group, if it has one.
+    // Writes under the lock of the register's group, if it has one.
     void writeFieldLocked(u32 compositeID, u32 value, tStatus2* status, bool force = false);
 
     bool isDirty(u32 id, tStatus2* status) const;

@@ -50,7 +50,7 @@ void runMerged(tStatus2& status, Step&& step) {
     status.mergeStatus(own);
 }
 
-// The same where nobody wants to know how it went.
+// The same, where nobody needs to know whether the step has failed.
 template <class Step>
 void runDropped(Step&& step) {
     tStatus2 own;

@@ -31,14 +31,15 @@ class iDMAChannel {
   public:
     virtual ~iDMAChannel() = default;
 
-    // 4: number of the channel, read only. 0: bytes per unit of the transfer count. Others are kept without
-    // effect. The two setters number their attributes separately; `getAttribute` answers those of the first.
+    // Attribute 4 is the number of the channel, read only; attribute 0 the bytes per unit of the transfer
+    // count. Others are kept without effect. The two setters number their attributes separately;
+    // `getAttribute` answers those of the first.
     virtual u32 getAttribute(u32 attribute, i32* code) const = 0;
     virtual void setAttribute(u32 attribute, u32 value, i32* code) = 0;
     virtual void setEnumeratedAttribute(u32 attribute, u32 value, i32* code) = 0;
 
-    // What is bound stays the caller's and outlives the run. A block goes to the board once, from start to
-    // end.
+    // The block or endpoint that is set here stays the caller's and outlives the run. A block goes to the
+    // board once, from start to end.
     virtual void set(tMemBlockReferenceBase& block, i32* code) = 0;
     virtual void setEndpoint(iDMAEndpoint* endpoint, i32* code) = 0;
 

@@ -22,7 +22,7 @@ namespace nKvHostSim {
 // every other thread from its first wait or poll to its end. When time stands still for 10 real seconds while
 // threads wait for it, the failure log names those that count as running, or says that all wait for ever.
 //
-// One at a time; make it before the devices of a test and destroy it after them.
+// Only one may exist at a time; make it before the devices of a test and destroy it after them.
 class tVirtualTime {
   public:
     explicit tVirtualTime(u64 step = 1000);  // nanoseconds per poll; 0: only waits move time

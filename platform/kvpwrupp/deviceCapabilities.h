@@ -89,7 +89,7 @@ class tBaseDeviceCapabilities : public iPwrupXDeviceCapabilities {
     u32 getTristateLogicLevelIsPerLineConfigurable(tStatus2&) override { return 0; }
 
   protected:
-    // For a derived initialize that fails after this one has succeeded.
+    // A derived class calls this when its own initialize fails after this one has succeeded.
     void forgetDevice();
 
   private:

@@ -119,7 +119,7 @@ constexpr auto kRegisters = [] {
     return nKvChip100::expandRows<kRegisterCount>(kRows);
 }();
 
-// What route data reaches by number.
+// The fields that route data names by number.
 constexpr auto kNumberedFields = std::to_array<nKvChip100::tNumberedField<tRegisterID>>({
     // register         first  count  low  width
     {kPFIDirection,     1,     10,    0,   1},

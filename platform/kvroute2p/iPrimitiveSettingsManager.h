@@ -6,7 +6,7 @@
 
 namespace nKvRoute220 {
 
-// What a route reaches of its task. The last five operations are those of nKvExpert200::iTaskFacade: one
+// What a task offers to its routes. The last five operations are those of nKvExpert200::iTaskFacade: one
 // function of the task serves both.
 class iPrimitiveSettingsManager : public virtual nKvBroker100::tObject {
   public:

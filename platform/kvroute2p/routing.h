@@ -32,7 +32,7 @@ class iRoutableResource {
     virtual void setRoutingAttribute(u32 id, u32 value, nKvDiag100::tStatus2& status) = 0;
     virtual void setRoutingAttributes(const std::vector<tSettingPair>& pairs,
                                       nKvDiag100::tStatus2& status) = 0;
-    virtual void flush(nKvDiag100::tStatus2& status) = 0;  // applies what was only kept so far
+    virtual void flush(nKvDiag100::tStatus2& status) = 0;  // applies attributes that were only stored so far
 };
 
 // What a driver says of its board: the topography, which of its terminals there are, and the routable behind

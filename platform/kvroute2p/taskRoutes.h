@@ -84,7 +84,7 @@ class tRouteSpecifier final : public tRouteFiler {
     void attachAttributeToPolarity(i32 attributeID, nKvDiag100::tStatus2& status);
     void attachAttributeToSource(i32 attributeID, nKvDiag100::tStatus2& status);
     void attachAttributeToDestination(i32 attributeID, nKvDiag100::tStatus2& status);
-    // Without it a destination that is the source is dropped.
+    // When this is off, a destination that is the source is dropped without an error.
     void setErrorOnIdenticalTerminals(u32 enabled, nKvDiag100::tStatus2& status);
 
     // Checks that the board has the paths, free or not. Empty destinations are dropped; with none left there

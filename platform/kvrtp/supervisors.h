@@ -38,7 +38,7 @@ class tPrimitiveSettings : public virtual iPrimitiveSettings {
     u32 primitiveID_ = kNoPrimitiveID;
 };
 
-// What a supervisor reaches of its runtime. Every supervisor has a facade of its own, which lives as long as
+// What a runtime offers to its supervisors. Every supervisor has a facade of its own, which lives as long as
 // the supervisor; its address is the holder of the supervisor's reservations.
 class iRuntimeFacade {
   public:

@@ -37,7 +37,7 @@ class iInputStream : public iStream {
     // Answers the number read. Mask and listener may be null; the mask has one byte for each of a sample's.
     virtual u32 read(u32 samples, u32 timeout, void* buffer, const u8* mask, iTimingListener* listener,
                      nKvDiag100::tStatus2& status) = 0;
-    // Only a buffer can tell.
+    // Only a buffered stream knows this.
     virtual u32 getAvailableSamples(nKvDiag100::tStatus2& status) {
         raise(status, kStatusNotBuffered);
         return 0;
@@ -53,7 +53,7 @@ class iOutputStream : public iStream {
     virtual u32 continueWrite(u32 samples, u32 timeout, const void* buffer, nKvDiag100::tStatus2& status) {
         return write(samples, timeout, buffer, 0, status);
     }
-    // Only a buffer can tell.
+    // Only a buffered stream knows this.
     virtual u32 getAvailableSpace(nKvDiag100::tStatus2& status) {
         raise(status, kStatusNoBufferSpace);
         return 0;

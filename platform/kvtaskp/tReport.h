@@ -32,8 +32,8 @@ class tReportValue {
     std::unique_ptr<nKvDiag100::iVariantReportable> value_;  // null when there was no memory
 };
 
-// What an error is about, in the statement that raises it. Whatever fails while it is built only ends it
-// there, so that no value stands behind another attribute than its own.
+// Says what an error is about, in the statement that raises it. If a part of the report fails, the report
+// ends there, so that no value stands behind another attribute than its own.
 //     raise(status, kCode, tReport().attribute(rate_).add(kItemMaximum, highest).newLine().device(guid));
 class tReport : public nKvDiag100::tStatus2Description {
   public:

@@ -7,7 +7,7 @@ namespace nKvExpert200 {
 
 class iChannelExpert;
 
-// What an expert reaches of its task, which outlives it. The last three operations may come from any thread.
+// What a task offers to its experts, which it outlives. The last three operations may come from any thread.
 // The task is also an iChannelTaskFacade and an nKvRoute220::iPrimitiveSettingsManager.
 class iTaskFacade : public virtual nKvBroker100::tObject {
   public:

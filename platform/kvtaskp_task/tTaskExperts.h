@@ -27,7 +27,7 @@ class tTaskExperts {
 
     void compile(nKvDiag100::tStatus2& status);
 
-    // Whoever the experts answer for this interface, each once.
+    // The objects that the experts offer for this interface, each once.
     template <class Interface>
     std::vector<Interface*> findOffers(nKvDiag100::tStatus2& status) const {
         std::vector<Interface*> offers;

@@ -130,7 +130,7 @@ iAttribute* tTask::findAttribute(i32 id, const tName& channelName, tStatus2& sta
     return channel != nullptr ? channel->findAttribute(id, status) : nullptr;
 }
 
-// Without a name and a device's attribute, the first channel that has one speaks for all.
+// If no channel is named and no device has the attribute, the first channel that has it speaks for all.
 iAttribute* tTask::getExisting(i32 id, const tName& channelName, tStatus2& status) {
     if (iAttribute* const attribute = findAttribute(id, channelName, status))
         return attribute;

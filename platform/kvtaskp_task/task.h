@@ -91,14 +91,15 @@ class tTask final : public iTaskFacade,
         return *runtime_;
     }  // that runs them, for tools that look behind the task
 
-    // Each first does the missing ones before it. After a failed commit or start nothing is active.
+    // Each of these first takes the steps above it that are missing. After a failed commit or start nothing
+    // is active.
     void verify(tStatus2& status);
     void reserve(tStatus2& status);
     void commit(tStatus2& status);
     void start(tStatus2& status);
     // 1: the run has ended, and its error is in the status; 0: time-out.
     u32 waitUntilDone(u32 timeout, tStatus2& status);
-    // These act whatever the status holds, and first do those before them.
+    // These act whatever the status holds. Each first takes the steps above it that are missing.
     void stop(tStatus2& status);
     void uncommit(tStatus2& status);
     void unreserve(tStatus2& status);

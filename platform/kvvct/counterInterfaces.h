@@ -10,7 +10,7 @@ namespace nKvVct100 {
 class iCtrPairFieldWriter {
   public:
     virtual ~iCtrPairFieldWriter() = default;
-    // Under the lock of the register's group, if it has one. An unknown register or field gives
+    // Writes under the lock of the register's group, if it has one. An unknown register or field gives
     // kStatusRegisterIdOutOfRange, a value too wide kStatusFieldValueTooWide.
     virtual void writeFieldLocked(u32 compositeID, u32 value, nKvDiag100::tStatus2& status) = 0;
 };

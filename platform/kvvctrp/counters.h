@@ -37,7 +37,7 @@ class tVCTCounter {
                 iVCTDMATap* dmaTap)
         : counter_(counter), registers_(registers), interrupts_(interrupts), dmaTap_(dmaTap) {}
 
-    // These three store, unless the counter is committed. Handlers are borrowed until the counter is
+    // These three change nothing while the counter is committed. Handlers are borrowed until the counter is
     // released.
     void setSettings(const tVCTCounterSettings& settings, nKvDiag100::tStatus2& status);
     void setHandlers(nKvRtkit100::iInterruptHandler* primary,

@@ -33,7 +33,7 @@ class iFilterLineManager : public virtual nKvBroker100::tObject {
     virtual void getUncommitControlOperations(tAdder& adder, nKvDiag100::tStatus2& status) = 0;
 };
 
-// By the class name that the board's counter-device record holds.
+// Creates the manager by the class name that the board's counter-device record holds.
 inline std::unique_ptr<iFilterLineManager> createFilterLineManager(std::string_view className,
                                                                    nKvDiag100::tStatus2& status) {
     return nKvBroker100::createByName<iFilterLineManager>(className, &status.code);

@@ -13,7 +13,7 @@ class tSimulatedBus;
 
 // A DMA channel of a simulated bus. What moves bytes is guarded by the board's lock, which the bus takes;
 // attributes and the observer have a lock of their own, so that they can be used while the owner of the
-// endpoint holds his.
+// endpoint holds a lock of its own.
 class tDMAChannel final : public iDMAChannel {
   public:
     tDMAChannel(tSimulatedBus& bus, u32 number) : bus_(bus), number_(number) {}

@@ -209,7 +209,7 @@ u32 tPrimitive::beginBlockingCall(tStatus2& status) {
 }
 
 void tPrimitive::endBlockingCall(tStatus2&) {
-    const auto kept = shared_from_this();  // who waits for the lock may delete the supervisor
+    const auto kept = shared_from_this();  // a thread that waits for the lock may then delete this
     lock_.leave();
 }
 

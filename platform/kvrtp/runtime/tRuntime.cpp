@@ -175,7 +175,7 @@ void tRuntime::abort(tStatus2& status) {
     isAborted_ = true;
     requestCancel(status);
     const tOperationGuard levels(levelLock_);
-    isAborted_ = true;  // a reserve that was under way has cleared it
+    isAborted_ = true;  // a reserve that was under way may have cleared it
     commitCancel(status);
     unreserve(status);
 }
