@@ -20,7 +20,8 @@ void tAOInterruptWriter::attach(tStatus2& status) {
     timing_->getFIFO().attachFIFOHandler(*this, status);
 }
 
-// The buffer may well hold less than the FIFO takes.
+// The task's buffer may hold fewer samples than fit into the FIFO. That is no error, so the warning about a
+// short transfer is dropped.
 void tAOInterruptWriter::arm(tStatus2& status) {
     if (!beginRun(settings_.isContinuous != 0, status))
         return;
@@ -28,8 +29,8 @@ void tAOInterruptWriter::arm(tStatus2& status) {
     run_ = settings_;
     bytesWritten_ = 0;
     transfer(cutToRest(run_.prefillBytes), status);
-    // The start takes one update out at once, and the first clock the next, sooner than an interrupt can
-    // come.
+    // The start takes the first update out of the FIFO at once, and the first clock the second, before an
+    // interrupt can refill it.
     if (run_.prefillBytes <= run_.refillBytes && isDataDue())
         transfer(cutToRest(run_.refillBytes), status);
     if (status.code == kWarningShortTransfer)
@@ -46,7 +47,7 @@ void tAOInterruptWriter::haltRefill() {
     timing_->getFIFO().disableFIFOHandler(dropped);
 }
 
-// ---- At interrupt level too
+// ---- ISR-safe
 
 u32 tAOInterruptWriter::onDataRequest() {
     tStatus2 dropped;
@@ -62,7 +63,7 @@ u32 tAOInterruptWriter::onDataRequest() {
                 recordError(kStatusTooMuchAtOnce);
             else
                 continue;
-        } else if (fifo.hasError(dropped)) {  // too late; once the run has ended nothing would tell of it
+        } else if (fifo.hasError(dropped)) {  // samples came too late; after the run nothing would show it
             recordError(fifo.hasUnderflowed(dropped) ? kStatusFIFOUnderflow : kStatusDACOverrun);
         }
         haltRefill();

@@ -42,7 +42,7 @@ class tAOInterruptWriter final : public tBaseAOBufferedWriter,
 
     tAOInterruptWriterRecord settings_, run_;
     nKvBufR100::iBufferReadable<u8>* source_ = nullptr;
-    u64 bytesWritten_ = 0;  // since the arm; while the FIFO's requests are on, only they change it
+    u64 bytesWritten_ = 0;  // since the arm; changed only by the request handler while requests are on
 };
 
 using iAOInterruptWriterFactory = iAOWriterFactory<tAOInterruptWriter>;

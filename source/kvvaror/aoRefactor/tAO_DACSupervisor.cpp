@@ -31,7 +31,7 @@ void tAO_DACReserver::release(tStatus2& status) {
     all_.release(status);
 }
 
-// While the DACs are reserved their records may change, but not which they are.
+// While the DACs are reserved, new settings may change their records, but must name the same DACs.
 void tAO_DACSupervisor::checkSettings(const tAO_DACSettings& settings, tStatus2& status) {
     const auto isSameDAC = [](const tAO_DACChannel& a, const tAO_DACChannel& b) {
         return a.identifier == b.identifier;

@@ -10,7 +10,7 @@ namespace nSylR100 {
 
 class iAO_DACSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
   public:
-    static constexpr u32 kControlGroundOutputs = 257, kControlReleaseOutputs = 258;  // all of the board's
+    static constexpr u32 kControlGroundOutputs = 257, kControlReleaseOutputs = 258;  // for all outputs
 
     virtual nSylP100::tAO_DACArray* getMultiDAC(nKvDiag100::tStatus2& status) = 0;  // null unless reserved
 };

@@ -64,8 +64,9 @@ void tAO_DMAWriter::disarm(tStatus2& status) {
         runMerged(status, [this](tStatus2& own) { timing_->getFIFO().setRequestEnable(false, own); });
 }
 
-// The channel counts the samples of one update as one. A spare that has not come yet is no excuse for an
-// underflow: the bus that keeps it back may have been late before.
+// The DMA channel counts all samples of one update as one transfer. A run whose spare update has not come yet
+// still counts as kSpare, so that an underflow is an error: a bus that delivers the spare late may have been
+// late before.
 tAO_DMAWriter::tSupply tAO_DMAWriter::getSupply() {
     if (isOnboardOnly_)
         return tSupply::kExact;

@@ -12,7 +12,7 @@ using nSylP100::iAO_FIFO;
 tBaseAOBufferedWriter::tBaseAOBufferedWriter(std::string_view unit, tStatus2& status)
     : unit_(unit), lock_(syncOpen({.kind = kSyncInterruptSafeLock}, &status.code)) {}
 
-// No handler stays with an engine that the writer leaves.
+// Before the writer changes to another timing engine, it detaches its handlers from the old one.
 void tBaseAOBufferedWriter::setTiming(nSylP100::iAOTiming* timing) {
     nKvDiag100::runDropped([this](tStatus2& own) { uncommit(own); });
     timing_ = timing;
@@ -53,7 +53,7 @@ bool tBaseAOBufferedWriter::beginRun(bool isContinuous, tStatus2& status) {
     hasEnded_ = false;
     error_ = 0;
     isReported_ = false;
-    timing_->getFIFO().acknowledgeErrors(status);  // the engine's start does too, but a stop may come first
+    timing_->getFIFO().acknowledgeErrors(status);  // the start does so too, but a stop may come first
     hasErrorLatches_ = !timing_->getFIFO().hasError(status);
     return status.code >= 0;
 }
@@ -69,12 +69,13 @@ void tBaseAOBufferedWriter::stop(tStatus2& status) {
         const bool isComplete = checkLatches();
         const bool isCutOff = !isContinuous_ && !isComplete && error_ == 0;
         report(isCutOff, own);
-        if (isCutOff)  // no event carries a warning, and a stopped stream takes writes for the next run
+        if (isCutOff)  // events carry no warning, and the next write to the stream belongs to the next run
             raise(own, kWarningStoppedEarly, {unit_});
     });
 }
 
-// A stop may overtake the interrupt of an error. Answers whether a finite run has made all its updates.
+// A stop may come before the interrupt of an error, so it reads the error latches itself. Returns whether a
+// finite run has made all its updates.
 bool tBaseAOBufferedWriter::checkLatches() {
     tStatus2 dropped;
     iAO_FIFO& fifo = timing_->getFIFO();
@@ -108,10 +109,12 @@ u32 tBaseAOBufferedWriter::onTerminalCount() {
     return nSylP100::kHandledAndDeferred;
 }
 
-// Whether a finite run has made all its updates. The last of them fetches like every other, and one latch
-// stands for that underflow and for an earlier one whose interrupt is late. So an underflow counts only where
-// that fetch had samples to find. Elsewhere a missed fetch shows in samples that never went out; a single one
-// does not, and a writer whose samples may have been late must see to a spare or look at the latch in time.
+// Returns whether a finite run has made all its updates. Each update fetches the samples of the next one from
+// the FIFO. The last update does so too, and normally finds the FIFO empty. One latch shows both this
+// harmless underflow and an earlier, real one whose interrupt is late. So the latch means an error only if
+// the last fetch had samples to find. Otherwise missed fetches show as samples that are left in the FIFO. A
+// single missed fetch does not, because the last fetch takes the samples that it leaves. A writer whose
+// samples may come late must therefore provide a spare update, or look at the latch in time.
 bool tBaseAOBufferedWriter::checkTerminalCount(bool hasUnderflowed) {
     tStatus2 dropped;
     if (isContinuous_ ||
@@ -134,7 +137,8 @@ void tBaseAOBufferedWriter::recordError(i32 code) {
 
 // ---- The report
 
-// The deferred stage of a run that was stopped meanwhile may come when the next one is armed.
+// The secondary stage of a stopped run may come only when the next run is armed. That run has not ended, so
+// nothing is reported.
 void tBaseAOBufferedWriter::reportIfEnded() {
     tStatus2 dropped;
     const tSyncGuard guard(lock_.get(), kWaitForever, nullptr);

@@ -21,17 +21,17 @@ class tBaseAOBufferedWriter : private nSylP100::iAO_FIFO::iAOErrorHandler,
     void uncommit(nKvDiag100::tStatus2& status);
 
   protected:
-    // What the FIFO has got for the updates of a finite run: kSpare, the fetch behind the last is provided
-    // for too.
+    // Whether the FIFO has got enough samples for all updates of a finite run. With kSpare it has got those
+    // of one more update, for the fetch that follows the last one.
     enum class tSupply { kTooLittle, kExact, kSpare };
 
     tBaseAOBufferedWriter(std::string_view unit, nKvDiag100::tStatus2& status);
 
-    // For the arm: nothing of the run before is left. False, with an error, for a writer that is not
-    // committed.
+    // Called when the writer is armed: forgets the previous run. Returns false, with an error, when the
+    // writer is not committed.
     bool beginRun(bool isContinuous, nKvDiag100::tStatus2& status);
     bool isCommitted(nKvDiag100::tStatus2& status) const;
-    void recordError(i32 code);  // at every level; the first of a run counts
+    void recordError(i32 code);  // ISR-safe; only the first error of a run counts
 
     nSylP100::iAOTiming* timing_ = nullptr;
 
@@ -39,8 +39,8 @@ class tBaseAOBufferedWriter : private nSylP100::iAO_FIFO::iAOErrorHandler,
     // What a kind of writer adds to commit and uncommit. An attach that has failed is detached too.
     virtual void attach(nKvDiag100::tStatus2& status) = 0;
     virtual void detach(nKvDiag100::tStatus2& status) = 0;
-    virtual void haltRefill() {}      // at every level
-    virtual tSupply getSupply() = 0;  // at the terminal count, at every level
+    virtual void haltRefill() {}      // ISR-safe
+    virtual tSupply getSupply() = 0;  // ISR-safe; called at the terminal count
     virtual void reportEnd(const nKvDiag100::tStatus2& finalStatus, nKvDiag100::tStatus2& status) = 0;
 
     u32 onError(nSylP100::iAO_FIFO::tErrorKind kind) final;
@@ -55,8 +55,8 @@ class tBaseAOBufferedWriter : private nSylP100::iAO_FIFO::iAOErrorHandler,
 
     const std::string_view unit_;
     bool isCommitted_ = false;
-    bool hasErrorLatches_ = false;            // a device without a board reads its acknowledges back
-    std::atomic<bool> isContinuous_ = false;  // these three: of the run
+    bool hasErrorLatches_ = false;            // false on a simulated device: its errors never clear
+    std::atomic<bool> isContinuous_ = false;  // this and the next two describe the present run
     std::atomic<bool> hasEnded_ = false;
     std::atomic<i32> error_ = 0;
     tSyncPointer lock_;  // guards the report

@@ -51,7 +51,7 @@ void tAOTimingSupervisor::countUpdates(iControlParameterBlock* out, tStatus2& st
     tParameterBlockValidateHelper::checkReadStatus(code, status);
 }
 
-// The handle outlives the reservation, and with it the primitive.
+// An application may wait through its handle when the primitive is no longer reserved.
 void tAOWaitForNextSampleClockSupervisor::wait(tStatus2& status) {
     tAOWaitForNextSampleClock* const primitive = getPrimitive(status);
     if (status.code < 0 || settings_.skipWait != 0)

@@ -17,7 +17,7 @@ using nSylP100::tAOWaitForNextSampleClock;
 class iAOTimingSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
   public:
     static constexpr u32 kControlChangeInterval = 257;  // in: u32 ticks; out: u32, 1 when it was changed
-    static constexpr u32 kControlCountUpdates = 258;    // out: u64, and the i32 code of counting
+    static constexpr u32 kControlCountUpdates = 258;    // out: u64 updates, i32 status code
 
     virtual iAOTiming* getTiming(nKvDiag100::tStatus2& status) = 0;  // null unless reserved
 };

@@ -10,7 +10,7 @@
 // The supervisors of the three ways in which samples reach the outputs.
 namespace nSylR100 {
 
-// Has its writer made for each reservation, and hands it the record that its settings begin with.
+// Creates a new writer for each reservation, and gives it the record at the beginning of the settings.
 template <class Writer, class Settings, const tSupervisorTraits<Writer>& kTraits>
 class tAOWriterSupervisor
     : public tTrackedSupervisor<Writer, Settings, kTraits,
@@ -92,7 +92,7 @@ inline constexpr tSupervisorTraits<iAOImmedWriter> kAOImmedWriterTraits{
     .order = tControlOrder::kOwnCodesFirst,
 };
 
-// Nothing ends such a task but its stop, so the supervisor posts the done event itself.
+// Only its stop ends a task without a buffer, so the supervisor posts the done event itself.
 class tAOImmedWriterSupervisor final
     : public tAOWriterSupervisor<iAOImmedWriter, tAOImmedWriterSettings, kAOImmedWriterTraits>,
       public nKvStream100::iOutputStreamPrimitiveSupervisor {
@@ -109,7 +109,7 @@ class tAOImmedWriterSupervisor final
     bool controlOwn(u32 code, iControlParameterBlock* in, iControlParameterBlock* out,
                     tStatus2& status) override;
 
-    u32 timingID_ = kNoPrimitiveID;  // none without software updates
+    u32 timingID_ = kNoPrimitiveID;  // none unless software triggers the updates
     nKvRtkit100::tDoneAndErrorEventRegistrar events_{runtime_};
     nKvRtkit100::tSingularLinker<iAOImmedWriter, iAO_DACSupervisor, nSylP100::tAO_DACArray*> dacs_{
         settings_.dacSupervisorID, getPrimitive(), &iAO_DACSupervisor::getMultiDAC,

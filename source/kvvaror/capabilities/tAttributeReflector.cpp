@@ -61,7 +61,7 @@ u32 findMetNeeds(const tBoardDescriptor& board) {
 using Q = const tCapabilityQuery&;
 
 struct tCapabilityRow {
-    // The answer is of the id's type, or an optional one.
+    // `Answer` returns a value of the attribute's type, or an optional one.
     template <class T, class Answer>
     constexpr tCapabilityRow(nKvExpert200::tAttributeId<T> id, u32 needs, Answer)
         : id(id), needs(needs), answer([](Q query, nKvValue100::iValue& value) {

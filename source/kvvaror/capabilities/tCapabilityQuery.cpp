@@ -23,7 +23,8 @@ bool contains(const List& list, const T& wanted) {
     return std::ranges::find(list, wanted) != std::end(list);
 }
 
-// What a range of volts may be called when it measures a current through the board's resistor.
+// The current ranges that a board may report for its voltage ranges, when it measures a current through its
+// own resistor.
 constexpr tScaledRange kCurrentRanges[] = {{{-1, 0, kAmperes}, {1, 0, kAmperes}},
                                            {{-25, -3, kAmperes}, {25, -3, kAmperes}},
                                            {{-20, -3, kAmperes}, {20, -3, kAmperes}}};
@@ -102,7 +103,7 @@ std::optional<f64> tCapabilityQuery::getRate(u32 divisor) const {
     return timebases().rate / divisor;
 }
 
-// Only older boards count their slow timebase in.
+// Only on older boards can the slowest rate come from a divided timebase.
 std::optional<f64> tCapabilityQuery::getSlowestRate(u32 largestDivisor) const {
     if (board.timingRecord == nullptr || largestDivisor == 0)
         return {};
@@ -227,7 +228,7 @@ std::optional<tReals> tCapabilityQuery::listInputRanges(i32 usage, i16 unit) con
     return ends;
 }
 
-// A board without excitation of a unit leaves the maximum of that unit as it is made.
+// If the maximum of a unit has its default value, the board has no excitation in that unit.
 std::optional<tReals> tCapabilityQuery::listExcitations(i16 unit) const {
     const tAIExcitation* const excitation = findFrontEnd()->excitation;
     if (excitation == nullptr)
@@ -294,7 +295,7 @@ bool tCapabilityQuery::hasClockedLines(tUsage usage) const {
     });
 }
 
-// Only lines have usages. For a name of several the first one speaks.
+// Only lines have usages. For a name that covers several lines, the first line decides.
 bool tCapabilityQuery::isClocked(tUsage usage) const {
     const tEntry* line = findChannel(&tCatalogue::digitalChannels, channel.str());
     if (line == nullptr || !line->isLine) {

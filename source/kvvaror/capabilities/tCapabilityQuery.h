@@ -8,12 +8,12 @@
 
 namespace nSylR100 {
 
-// Of a counter of the timing-controller chip, and of the ASIC.
+// The size of a counter on the older boards, and on the newer ones.
 inline constexpr u32 kOlderCounterBits = 24, kNewerCounterBits = 32;
 
-// One question to the attribute reflector, and the answers that take more than a line. Each relies on the
-// records that its row in the reflector's table asks for. Nothing is an answer that the board does not have,
-// and after an error no answer counts. Lists throw when memory runs out.
+// One question to the attribute reflector, and the answers that take more than a line. Each answer relies on
+// the descriptor's records that its row in the reflector's table asks for. An empty optional means that the
+// board has no such value, and after an error no answer counts. Lists throw when memory runs out.
 struct tCapabilityQuery {
     using tIntegers = std::vector<i32>;
     using tReals = std::vector<f64>;
@@ -44,7 +44,7 @@ struct tCapabilityQuery {
     static tIntegers listOffered(std::initializer_list<tChoice> choices);
     static tIntegers listSampleModes(bool hasSinglePoint);
 
-    // Hertz.
+    // Rates in hertz.
     std::optional<f64> getRate(u32 divisor) const;  // nothing without timebases, or for 0
     std::optional<f64> getSlowestRate(u32 largestDivisor) const;
     std::optional<f64> getMasterTimebaseRate() const;
@@ -54,7 +54,7 @@ struct tCapabilityQuery {
     std::optional<f64> getSlowestInputRate() const;
     u32 getInputResolution() const;
     tIntegers listCouplings() const;
-    // Of the channel, widest first and not clipped.
+    // One end of each range of the channel, widest range first, not clipped to the board's limits.
     tReals listRangeEnds(nSylRLP100::tScaledNumber nSylRLP100::tScaledRange::*end) const;
     // Pairs of minimum and maximum: those from zero upwards first, then by growing width.
     std::optional<tReals> listInputRanges(i32 usage, i16 unit) const;

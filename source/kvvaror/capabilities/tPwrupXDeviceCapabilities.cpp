@@ -9,7 +9,8 @@ using nKvDiag100::tStatus2;
 
 namespace {
 
-// Capability codes of the digital record with programmable states.
+// The capability codes from 1 to 3 in a board's digital record mean that its power-up states are
+// programmable.
 constexpr u32 kStatesInEEPROM = 1, kLastProgrammableCode = 3;
 
 constexpr f64 kExpirationTimebaseRate = 10e6, kShortestExpiration = 0.001, kLongestExpiration = 429.4967295;

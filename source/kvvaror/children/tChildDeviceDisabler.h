@@ -11,9 +11,9 @@ namespace nSylR100 {
 class iChildDeviceDisabler {
   public:
     virtual ~iChildDeviceDisabler() = default;
-    // All, the last one first, or after an error none.
+    // Disables all children, the last one first. After an error none is left disabled.
     virtual void disable(nKvDiag100::tStatus2& status) = 0;
-    // Tries each, and reports the first failure.
+    // Tries to enable each child, and reports the first failure.
     virtual void enable(nKvDiag100::tStatus2& status) = 0;
 };
 

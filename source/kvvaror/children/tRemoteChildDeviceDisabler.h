@@ -16,7 +16,7 @@ struct tRemoteChildDeviceDisablerSettings : tSettingsBlock<tRemoteChildDeviceDis
     static auto listFields(auto& r) { return fields(r.deviceGUID); }
 };
 
-// Made on an error status it gives kStatusObjectMissing.
+// If its constructor gets an error status, its calls give kStatusObjectMissing.
 class tRemoteChildDeviceDisabler final : public iChildDeviceDisabler {
   public:
     tRemoteChildDeviceDisabler(const nKvRt120::tDriverProxy& proxy, nKvDiag100::tStatus2& status);

@@ -9,14 +9,14 @@ using namespace nSylRLP100::nTarsel;
 
 namespace {
 
-// By the sources of the counters' own dispatcher.
+// The ASIC's interrupt sources, indexed by the sources of the counters' own dispatcher.
 constexpr u32 kASICSources[] = {kCounter0TerminalCountSource, kCounter1TerminalCountSource,
                                 kCounter0StatusSource, kCounter1StatusSource};
 
 }  // namespace
 
-// The ASIC acknowledges the source that it has served. So a stored count goes to its own handler, even when a
-// terminal count has come meanwhile.
+// The ASIC acknowledges the interrupt source that it has served. So a stored count must go to its own
+// handler, even if a terminal count is pending too.
 u32 tTarselCtrInterruptDispatcher::tCtrInterruptHandler::handlePrimary() {
     if (source == kindA(source))
         return owner.handlePrimary(source);
@@ -39,7 +39,7 @@ void tTarselCtrInterruptDispatcher::switchSource(u32 source, bool on, tStatus2& 
     if (!on) {
         asic_.disableSource(asicSource, status);
     } else if (!asic_.isEnabled(asicSource, status)) {
-        asic_.acknowledge(asicSource, status);  // what an earlier run has left
+        asic_.acknowledge(asicSource, status);  // an interrupt that an earlier run has left
         asic_.enableSource(asicSource, status);
     }
     noteSwitched(source, on);

@@ -12,7 +12,7 @@ using nKvRtkit100::tParameterBlockValidateHelper;
 
 // ---- The converter
 
-// The converters of both generations do nothing at it.
+// Accepts one control code, at which the converters of both generations do nothing.
 bool tBaseAIADCSupervisor::controlOwn(u32 code, iControlParameterBlock*, iControlParameterBlock*, tStatus2&) {
     constexpr u32 kSetFlag = 4102;
     return code == kSetFlag;
@@ -21,7 +21,7 @@ bool tBaseAIADCSupervisor::controlOwn(u32 code, iControlParameterBlock*, iContro
 // ---- The FIFO
 
 void tBaseAIDeviceFIFOSupervisor::applySettings(tBaseAIDeviceFIFO& fifo, tStatus2& status) {
-    // Readers move whole samples of the width that the FIFO really has.
+    // Only the real width of the FIFO's samples is accepted, because its readers move whole samples.
     const u32 width =
         settings_.sampleWidth == 0 ? tBaseAIDeviceFIFO::kSampleSizeOfDevice : settings_.sampleWidth;
     if (width != tBaseAIDeviceFIFO::kSampleSizeOfDevice && width != sizeof(u16))
@@ -57,7 +57,7 @@ void tBaseAIScanningFrontEndSupervisor::applySettings(tBaseAIScanningFrontEndPri
         frontEnd.addChannel(channel, status);
 }
 
-// Change one channel; the hardware takes it at the next commit.
+// Changes one channel; the hardware takes the change at the next commit.
 bool tBaseAIScanningFrontEndSupervisor::controlOwn(u32 code, iControlParameterBlock* in,
                                                    iControlParameterBlock*, tStatus2& status) {
     if (code != settings_.kSetRange && code != settings_.kSetInputs)

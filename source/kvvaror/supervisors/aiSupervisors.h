@@ -5,7 +5,8 @@
 #include "kvvaror/supervisors/tTrackedSupervisor.h"
 
 // The supervisors of an analog-input task that have little more than a primitive: each hands its settings
-// over and lets control codes through. The subsystem's commits, arms and starts the other primitives too.
+// over and lets control codes through. The supervisor of the subsystem commits, arms and starts the other
+// primitives too.
 namespace nSylR100 {
 
 using nSylP100::tBaseAIADC;
@@ -14,7 +15,7 @@ using nSylP100::tBaseAIScanningFrontEndPrimitive;
 using nSylP100::tBaseAISubsystem;
 using nSylP100::tBaseAITimingControllerPrimitive;
 
-// Of a primitive that is never started by itself.
+// The control operations of a primitive that is never started by itself.
 template <class Primitive>
 inline constexpr nKvRtkit100::tControlOperations<Primitive> kPassiveOperations{
     .commit = &Primitive::commit,

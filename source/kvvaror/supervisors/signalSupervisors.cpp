@@ -29,7 +29,7 @@ void tTarselFREQOUTPrimitiveSupervisor::applySettings(tTarselFREQOUTPrimitive& o
 }
 
 void tTarselFREQOUTPrimitiveSupervisor::beginControl(u32 code, tStatus2& status) {
-    if (code == nKvRt100::kControlCommit)  // an uncommit has made the primitive forget them
+    if (code == nKvRt100::kControlCommit)  // an uncommit has made the primitive forget its settings
         applySettings(*getPrimitive(), status);
     if (code == nKvRt100::kControlStop)
         tDoneObserver(*events_.getStream()).done({}, status);
@@ -54,13 +54,13 @@ void tTarselLineFilterSupervisor::acceptSettings(tStatus2& status) {
         return;
     lines_ = lines;
     settings_.primitiveId.setNextIdentifier(&lines_);
-    if (getState() >= kPlainReserved) {  // the old lines go back for the new ones
+    if (getState() >= kPlainReserved) {  // releases the old lines and reserves the new ones
         primitive_.release(status);
         primitive_.reserve(status);
     }
 }
 
-// All lines or none: the next commit of any task writes what has been stored.
+// Checks all filters before it stores the first: the next commit of any task writes whatever is stored.
 void tTarselLineFilterSupervisor::applySettings(tTarselLineFilterPrimitive& filters, tStatus2& status) {
     using tFilters = tTarselLineFilterPrimitive;
     for (const auto step : {&tFilters::checkLineFilter, &tFilters::setLineFilter}) {

@@ -8,7 +8,7 @@ u32 tAIReadable::read(u8* target, u32 count, tStatus2& status) {
     return fifo->read(reinterpret_cast<u16*>(target), count / sizeof(u16), status) * sizeof(u16);
 }
 
-// One sample: the FIFO knows no more than whether it is empty.
+// Returns the size of one sample at most, because the FIFO only tells whether it is empty.
 u32 tAIReadable::getReadableCount(tStatus2& status) {
     return status.code < 0 || fifo->isEmpty(status, true) ? 0 : sizeof(u16);
 }

@@ -5,7 +5,8 @@
 
 namespace nSylR100 {
 
-// The samples of a FIFO as a stream of bytes. Whole samples only, and their place is aligned for them.
+// The samples of a FIFO as a stream of bytes. It reads whole samples only, into a buffer that is aligned for
+// them.
 class tAIReadable final : public nKvSerial100::iReadable<u8> {
   public:
     nSylP100::tBaseAIDeviceFIFO* fifo = nullptr;
@@ -14,7 +15,7 @@ class tAIReadable final : public nKvSerial100::iReadable<u8> {
     u32 getReadableCount(nKvDiag100::tStatus2& status) override;
 };
 
-// For a FIFO that DMA alone empties.
+// Stands for a FIFO that only DMA empties: there is nothing to read.
 class tDummyReadable final : public nKvSerial100::iReadable<u8> {
   public:
     u32 read(u8*, u32, nKvDiag100::tStatus2&) override { return 0; }

@@ -37,7 +37,7 @@ void tBaseAIDMATapSupervisor::tRemainderLinker::linkResource(tStatus2& status) {
         coordinator->setDeviceFIFOReadable(readable, status);
 }
 
-// Here and not earlier: now all primitives of the task are reserved.
+// Called when resources are linked and not earlier, because only then is the FIFO reserved.
 nKvSerial100::iReadable<u8>* tBaseAIDMATapSupervisor::tRemainderLinker::chooseReadable(tStatus2& status) {
     readable_.fifo = fifo_->getPrimitive(status);
     if (status.code < 0 || settings_.readsRemainder != 0)

@@ -23,7 +23,7 @@ class tBaseAIDMATapSupervisor final
     tBaseAIDMATapSupervisor();
 
   private:
-    // Hands the coordinator what DMA leaves in the FIFO.
+    // Lets the transfer coordinator read the samples that DMA leaves in the FIFO.
     class tRemainderLinker final : public nKvRtkit100::iLinker {
       public:
         explicit tRemainderLinker(const tAIDMATapSettings& settings) : settings_(settings) {}

@@ -84,7 +84,8 @@ u32 tBaseAIImmediateTapSupervisor<Tap>::getSampleSizeInBytes() {
     return tap != nullptr ? tap->getSamplesPerScan() * u32{sizeof(u16)} : 0;
 }
 
-// Scans that a read starts itself have the time of the call; those of a sample clock follow the first one.
+// Scans that the read starts itself get the time of the call. Scans of a sample clock follow each other at
+// its period, from the time of the first read on.
 template <class Tap>
 u32 tBaseAIImmediateTapSupervisor<Tap>::read(u32 scans, u32 timeout, void* buffer, const u8*,
                                              nKvStream100::iTimingListener* listener, tStatus2& status) {

@@ -62,7 +62,7 @@ class tAIImmediateTapSupervisor final : public tBaseAIImmediateTapSupervisor<tBa
 class tTarselSylvarAIImmediateTapSupervisor final
     : public tBaseAIImmediateTapSupervisor<tBaseAIImmediateTap> {};
 
-// Both generations. Keeps a timed loop in step with the scans besides.
+// Serves both generations, and also keeps a timed loop in step with the scans.
 class tAIImmediateDMATapSupervisor final : public tBaseAIImmediateTapSupervisor<tBaseAIImmediateDMATap> {
   public:
     tAIImmediateDMATapSupervisor() { linkers_.members.push_back(&timedLoop_); }

@@ -11,8 +11,8 @@
 
 namespace nSylR100 {
 
-// The state word of a plain supervisor. One that is never armed runs in kPlainActive; one that is armed there
-// runs in kPlainRunning.
+// The states of a plain supervisor. A supervisor without an arm step runs in kPlainActive; one with an arm
+// step is armed in kPlainActive and runs in kPlainRunning.
 enum tPlainState : u32 {
     kPlainConstructed,
     kPlainInitialized,
@@ -22,7 +22,7 @@ enum tPlainState : u32 {
     kPlainCommitted,
     kPlainActive,
     kPlainRunning,
-    kPlainUnchanged,  // in a table: the code leaves the word alone
+    kPlainUnchanged,  // only in tables: the control code leaves the state as it is
 };
 
 // A control code that a supervisor accepts: up to two operations of its primitive, and where they lead.
@@ -117,7 +117,7 @@ class tPlainSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
         if (status.code >= 0)
             primitive_.whileHeld([&](Primitive& primitive) { wakeWaiting(primitive, status); });
     }
-    // Takes back each step that the state word tells of, the last one first.
+    // Undoes the steps that the supervisor has reached according to its state, the last one first.
     void commitCancel(tStatus2& status) final {
         const tPlainState reached = state_;
         if (reached < kPlainCommitted || getPrimitive() == nullptr)
@@ -142,21 +142,22 @@ class tPlainSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
   protected:
     Primitive* const& getPrimitive() const { return primitive_.get(); }
 
-    // New settings have come; there may be no primitive yet. What is chained behind `settings_.primitiveId`
-    // here is part of the next reservation.
+    // New settings have come; there may be no primitive yet. An identifier that is appended to
+    // `settings_.primitiveId` here is part of the next reservation.
     virtual void acceptSettings(tStatus2&) {}
-    // The primitive has just been reserved, or is about to go. An attach that has failed is detached too.
+    // attach follows the reservation of the primitive, detach comes before its release, also after an attach
+    // that has failed.
     virtual void attach(Primitive&, tStatus2&) {}
     virtual void detach(Primitive&, tStatus2&) {}
     // The primitive gets its settings: when it has been attached, and when there are new ones.
     virtual void applySettings(Primitive&, tStatus2&) {}
     // What the supervisor itself does at a code of the table, before the primitive.
     virtual void beginControl(u32, tStatus2&) {}
-    // Codes that are more than a row of the table. False: it is none of them.
+    // Handles control codes that need more than a row of the table. Returns false for any other code.
     virtual bool controlOwn(u32, iControlParameterBlock*, iControlParameterBlock*, tStatus2&) {
         return false;
     }
-    // Ends a call that waits in the primitive. Comes from another thread.
+    // Called from another thread: ends a call that waits in the primitive.
     virtual void wakeWaiting(Primitive&, tStatus2&) {}
 
     Settings settings_;
@@ -188,7 +189,8 @@ class tPlainSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
         runEach(row, status);
         advance(row.next, {});
     }
-    // An operation that fails takes itself back; the one before it is taken back by the opposite code's.
+    // An operation that fails undoes itself. If the second one fails, the operations of the opposite control
+    // code undo the first.
     void goForward(const tControl& row, tStatus2& status) {
         beginControl(row.code, status);
         run(row.operations[0], status);

@@ -31,7 +31,7 @@ class tSampleClockWaitSupervisor : public iWaitForNextSampleClockPrimitiveSuperv
     void handOutHandle(nKvRt100::iControlParameterBlock* out, nKvDiag100::tStatus2& status);
 
     u32 handle_ = 0;                // 0: nobody has asked for it
-    std::atomic<u32> timeout_ = 0;  // the last one given; the handle comes with one
+    std::atomic<u32> timeout_ = 0;  // milliseconds; the last time-out that a control code has brought
 };
 
 }  // namespace nSylR100

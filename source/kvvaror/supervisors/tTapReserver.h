@@ -4,7 +4,8 @@
 
 namespace nSylR100 {
 
-// Tells a reserved tap that it is a task's. The subsystem drives the tap that has been told so.
+// Tells a tap that a task has reserved it. The subsystem of analog input drives only the tap that has been
+// told so.
 template <class Tap>
 class tTapReserver : public nKvRtkit100::iReserver {
   public:

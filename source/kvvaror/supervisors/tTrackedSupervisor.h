@@ -30,7 +30,8 @@ struct tSupervisorTraits {
     // Errors name the unit, and this line when a control code is refused.
     std::string_view unit;
     i32 refusalLine = 0;
-    // The standard control codes that are accepted, and what each of them does in any case.
+    // The standard control codes that are accepted, and the primitive's operation for each of them. With
+    // kOperationFirst the operation runs even if the code is then refused.
     u32 capabilities = 0;
     nKvRtkit100::tControlOperations<Primitive> operations{};
     tControlOrder order = tControlOrder::kOperationFirst;
@@ -139,21 +140,21 @@ class tTrackedSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
   protected:
     Primitive* const& getPrimitive() const { return primitive_.get(); }
 
-    // Once, before the first settings: what the supervisor needs of its runtime.
+    // Called once, before the first settings come: finds what the supervisor needs of its runtime.
     virtual void findServices(tStatus2&) {}
-    // An error refuses these settings, and the old ones stay.
+    // An error status refuses the new settings, and the old ones stay.
     virtual void checkSettings(const Settings&, tStatus2&) {}
     // New settings have come; there may be no primitive yet.
     virtual void acceptSettings() {}
     // The primitive gets its settings: when it has been reserved, and when there are new ones.
     virtual void applySettings(Primitive&, tStatus2&) {}
-    // The codes of this kind of supervisor alone. False: it is none of them.
+    // Handles the control codes that only this kind of supervisor has. Returns false for any other code.
     virtual bool controlOwn(u32, iControlParameterBlock*, iControlParameterBlock*, tStatus2&) {
         return false;
     }
-    // Ends a call that waits in the primitive. Comes from another thread.
+    // Called from another thread: ends a call that waits in the primitive.
     virtual void wakeWaiting(Primitive&, tStatus2&) {}
-    // Whoever was woken before his work was done says so.
+    // Called by an operation that has ended early: gives kStatusCancelled if a cancel has woken it.
     void checkCancelled(tStatus2& status) const {
         if (isCancelled_)
             raise(status, kStatusCancelled, {kTraits.unit});
@@ -169,7 +170,7 @@ class tTrackedSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
   private:
     using tGuard = nKvRtkit100::tSupStateGuard;
 
-    // False: it is a standard code that the supervisor accepts.
+    // Returns false for a standard code that the supervisor accepts.
     bool controlOwnOrRefuse(u32 code, iControlParameterBlock* in, iControlParameterBlock* out,
                             tStatus2& status) {
         if (controlOwn(code, in, out, status))
