@@ -13,7 +13,7 @@ namespace {
 
 using tStore = nSylRLP100::tModuleWide<tConfigurationStoreLibraries>;
 
-// Only a complete store is used.
+// The store is used only if both of its libraries load.
 void searchConfigurationStore(tConfigurationStoreLibraries& libraries) {
     void* const store = LoadLibraryA("c:\\kv-rt\\system\\kelm.dll");
     if (store == nullptr || LoadLibraryA("c:\\kv-rt\\system\\kelmutils.dll") == nullptr)

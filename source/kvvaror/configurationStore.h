@@ -8,8 +8,8 @@
 
 namespace nSylR100 {
 
-// The configuration store lives in libraries of the target that are looked for at its first use, once. What
-// was found stands in the loaded module.
+// The configuration store lives in libraries of the target that are looked for once, at its first use. There
+// is one such record in the loaded module.
 struct tConfigurationStoreLibraries {
     tRecursiveLock lock;
     bool isSearched = false, isInitialized = false;
@@ -17,13 +17,15 @@ struct tConfigurationStoreLibraries {
     decltype(&kelmGetConfiguration) getConfiguration = nullptr;
 };
 
-// Once is enough; after a failure, which is answered, the next call tries again.
+// Initialises the store at the first call. A failure is returned, and the next call tries again.
 i32 initializeConfigurationStore();
 
-// The root of a host's store; null is this machine. Without it the result, which may be null, is negative.
+// The root of a host's store; a null name means this machine. Without a root, `result` gets a negative code.
+// `result` may be null.
 IkelmObjectEZPtr getConfigurationStore(u32 flags, const char16_t* hostName, i32* result);
 
-// Both in one, as the module's users want it. Any local name is this machine; the store's result is the code.
+// Initialises the store and returns its root. Any local name means this machine. A negative result of the
+// store becomes the status code.
 IkelmObjectEZPtr openStore(const char16_t* hostName, u32 flags, nKvDiag100::tStatus2& status);
 
 // The value into which the loaders copy a device's constants for the experts, or kStatusNoStoredCalibration.

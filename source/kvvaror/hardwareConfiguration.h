@@ -5,7 +5,7 @@
 
 namespace nSylR100 {
 
-// Stands in the loaded module.
+// There is one of these in the loaded module.
 struct tHardwareConfiguration {
     tRecursiveLock lock;
     std::unique_ptr<nKvDevCfg100::tDevCfgConfiguration> configuration;

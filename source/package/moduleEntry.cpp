@@ -29,7 +29,8 @@ i32 refuse(void* module, const char* reason, i32 code,
 
 }  // namespace
 
-// The module-wide objects stand by themselves; no event needs more.
+// The module-wide objects are created and destroyed without this callback, so it has nothing to do at any
+// event.
 i32 hostMain(u32) {
     return 0;
 }

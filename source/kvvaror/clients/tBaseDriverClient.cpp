@@ -104,7 +104,7 @@ nKvCalMgr100::iCalibrationTemperature* tBaseDriverClient::getThermometer(tStatus
     return thermometer_.get();
 }
 
-// The first request alone hears of a hardware configuration that does not open.
+// If the hardware configuration does not open, only the first request gets the error.
 tAttributeReflector* tBaseDriverClient::getReflector(tStatus2& status) {
     if (descriptor_ == nullptr)
         raise(status, kStatusObjectMissing);

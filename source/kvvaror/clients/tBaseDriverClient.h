@@ -28,27 +28,27 @@ class tBaseDriverClient : public nKvRt120::iDriverClient,
     nKvBroker100::tObject* queryInterface(const nKvBroker100::tClass& interfaceClass,
                                           tStatus2& status) override;
 
-    // Beside a task it gives kStatusHeldByOther and leaves the task alone.
+    // While a task uses the board, this gives kStatusHeldByOther and leaves the task alone.
     void disable(tStatus2& status) final;
     void enable(tStatus2& status) override;
 
-    // That of a simulated device, of a board on this host or of one on another. Its release cancels an
-    // external calibration that is open.
+    // There is one manager for simulated devices, one for boards on this host and one for those on another.
+    // Its release cancels an external calibration that is open.
     nKvCalMgr100::iCalibrationManager* getCalibrationManager(tStatus2& status) final;
     void releaseCalibrationManager() final { calibrationManager_.reset(); }
 
   protected:
-    static constexpr u32 kProductIDAddress = 0;  // its low 16 bits
+    static constexpr u32 kProductIDAddress = 0;  // of the product ID's low 16 bits in the EEPROM
 
-    // Of a real board, from its chip.
+    // Whether the EEPROM of a real board is that of its model, as read from the chip itself.
     virtual bool isIdentified(tStatus2& status) = 0;
-    // Before initialize kStatusObjectMissing.
+    // Gives kStatusObjectMissing before initialize.
     void tellDriver(tDriverControl code, tStatus2& status);
 
     std::unique_ptr<nKvRt120::tDriverProxy> proxy_;
     const nSylRLP100::tBoardDescriptor* descriptor_ = nullptr;  // null until initialize has succeeded
     bool isSimulated_ = false;
-    std::unique_ptr<iCalibrationTemperatureDataScalar> temperatureScalar_;  // the generation's, for an LM50
+    std::unique_ptr<iCalibrationTemperatureDataScalar> temperatureScalar_;  // for an LM50
 
   private:
     nKvCalMgr100::iCalibrationTemperature* getThermometer(tStatus2& status);

@@ -14,8 +14,8 @@ void tDriverClient::initialize(nKvRt120::iDriverClientContext& context, tStatus2
         temperatureScalar_ = tryMake<tR77xCalibrationTemperatureDataScalar>(&status.code, *descriptor_);
 }
 
-// Whoever had an R745 or R750 meanwhile may have put anything into its FPGA. A driver that refuses the images
-// was not disabled, and has its own there.
+// Whoever used an R745 or R750 while it was disabled may have loaded anything into its FPGA, so the driver's
+// images are loaded again. A driver that refuses them was not disabled, and still has them there.
 void tDriverClient::enable(tStatus2& status) {
     constexpr u32 kFPGAStartMilliseconds = 500;
     if (status.code >= 0 && descriptor_ != nullptr && !isSimulated_ &&

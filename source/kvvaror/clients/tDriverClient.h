@@ -4,7 +4,7 @@
 
 namespace nSylR100 {
 
-// The client of an older board. It may be verified beside a task.
+// The client of an older board. verifyDevice works while a task uses the board.
 class tDriverClient final : public tBaseDriverClient {
   public:
     void initialize(nKvRt120::iDriverClientContext& context, tStatus2& status) override;

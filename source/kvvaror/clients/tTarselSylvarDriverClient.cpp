@@ -35,8 +35,8 @@ bool tTarselSylvarDriverClient::hasPowerupStates() const {
            descriptor_->dioRecord->powerUpMode != 0;
 }
 
-// Only a byte that is uncommitted is read from the chip again, hence the cached write. The driver does not
-// know who has reserved what, so only what this call has got is given back.
+// The cached write makes the next read go to the chip, because only uncommitted bytes are read from there
+// again. The driver does not know who has reserved what, so only what this call has reserved is given back.
 bool tTarselSylvarDriverClient::isIdentified(tStatus2& status) {
     using tThis = tTarselSylvarDriverClient;
     static constexpr nKvDiag100::tStep<tThis> kTakeDevice[] = {

@@ -6,8 +6,8 @@
 
 namespace nSylR100 {
 
-// The client of a newer board. To verify one takes the whole device and its children: beside a task on any of
-// them it gives kStatusHeldByOther.
+// The client of a newer board. verifyDevice reserves the whole device and its children: while a task uses one
+// of them, it gives kStatusHeldByOther.
 class tTarselSylvarDriverClient final : public tBaseDriverClient,
                                         public nKvExpert200::iDigitalPowerupStatesAccessor {
   public:

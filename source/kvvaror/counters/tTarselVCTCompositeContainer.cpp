@@ -65,7 +65,7 @@ void tTarselVCTDMATap::select(u32 counter, u32 code, tStatus2& status) {
         map_.writeField(counter == 0 ? kCounter0DMASelect : kCounter1DMASelect, code, &status);
 }
 
-// The interrupt stage switches the same register.
+// The ASIC's interrupt dispatcher changes the same register in atomic sequences.
 void tTarselVCTDMATap::switchRequests(u32 counter, bool on, tStatus2& status) {
     if (counter <= 1)
         runAtomically(map_.getBus(), status,

@@ -65,7 +65,7 @@ class tCDIODMAEndpoint final : public nSylP100::iCDIODMAEndpoint,
     iCompletionObserver* observer_ = nullptr;
 };
 
-// The input FIFO as the buffer sees it. The tap knows how much is there.
+// The input FIFO, from which the buffer reads. Only the tap knows how many samples it holds.
 class tCDIReadable final : public nKvSerial100::iReadable<u8> {
   public:
     using tBufferSupervisor = nKvBufR100::iBufferWriteablePrimitiveSupervisor;
@@ -79,7 +79,7 @@ class tCDIReadable final : public nKvSerial100::iReadable<u8> {
     nSylP100::tBaseCDIFIFO* fifo = nullptr;
 };
 
-// The output FIFO likewise.
+// The output FIFO, to which the buffer writes.
 class tCDOWriteable final : public nKvSerial100::iWriteable<u8> {
   public:
     using tBufferSupervisor = nKvBufR100::iBufferReadablePrimitiveSupervisor<u8>;
@@ -93,7 +93,7 @@ class tCDOWriteable final : public nKvSerial100::iWriteable<u8> {
     nSylP100::tBaseCDOFIFO* fifo = nullptr;
 };
 
-// Port is one of the two above.
+// `Port` is tCDIReadable or tCDOWriteable.
 template <class Tap, class Settings, class FIFOSupervisor, class Port>
 class tCDIOInterruptEndpoint final : public nSylP100::iCDIOInterruptEndpoint, public nKvRtkit100::iLinker {
     using tStatus2 = nKvDiag100::tStatus2;

@@ -5,7 +5,7 @@
 
 namespace nSylR100 {
 
-// PFI lines are terminals of routes too: it takes them from the device's routing, all or none.
+// PFI lines are terminals of routes too, so this takes them from the device's routing, all or none.
 class tTarselPFIDigReserver final : public nSylP100::iDigReserver {
   public:
     // Line n is the terminal first + n.

@@ -5,7 +5,7 @@ namespace nSylR100 {
 using namespace nKvDigP100;
 using nKvDiag100::tStatus2;
 
-// An input that touches no line only looks at it, whoever has it.
+// An input task that does not configure its lines only reads them, so it need not hold their terminals.
 void tTarselPFIDigSupervisor::reserveResource(tStatus2& status) {
     tImmedDigSup::reserveResource(status);
     if (status.code < 0 || (lineMode == kLineModeInput && bypass != 0))

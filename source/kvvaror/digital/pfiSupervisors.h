@@ -20,7 +20,8 @@ class tTarselPFIDigSupervisor : public nKvDigR110::tImmedDigSup {
     std::optional<tTarselPFIDigReserver> terminals_;  // while they are held
 };
 
-// Its lines can't be let go of, so it has no code but the commit.
+// The direction of these lines is fixed, so a task cannot select or release them, and commit is the only
+// control code.
 class tTarselFixedDirectionDigSupervisor : public tTarselPFIDigSupervisor {
   public:
     void control(u32 code, nKvRt100::iControlParameterBlock* in, nKvRt100::iControlParameterBlock* out,

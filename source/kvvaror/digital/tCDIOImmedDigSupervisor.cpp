@@ -42,7 +42,8 @@ void tCDIOImmedDigSupervisor::control(u32 code, iControlParameterBlock* in, iCon
     }
 }
 
-// Outputs have their levels before they drive: static ones in the port, correlated ones behind the FIFO.
+// Outputs get their initial levels before they drive: static ones in the port, correlated ones behind the
+// FIFO.
 void tCDIOImmedDigSupervisor::commit(tStatus2& status) {
     if (bypass == 0) {
         if (redirector_.get() == nullptr)
@@ -69,7 +70,8 @@ void tCDIOImmedDigSupervisor::select(iControlParameterBlock* in, bool on, tStatu
     configure(changeSelection(*in, on, status), on ? lineMode : kLineModeInput, status);
 }
 
-// The port takes a correlated mode from every line that is not named with it.
+// A call that gives lines a correlated mode takes it from all other lines of the port. So it names all
+// correlated lines, not only the new ones.
 void tCDIOImmedDigSupervisor::configure(u32 lines, u32 mode, tStatus2& status) {
     const bool isCorrelated = mode == kLineModeCorrelatedInput || mode == kLineModeCorrelatedOutput;
     correlatedLines_ = isCorrelated ? correlatedLines_ | lines : correlatedLines_ & ~lines;

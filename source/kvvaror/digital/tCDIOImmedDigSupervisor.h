@@ -8,7 +8,8 @@ namespace nSylR100 {
 
 inline constexpr const char* kImmedDigWriteRedirectorName = "ImmedDigWriteRedirector";
 
-// The lines of the port that correlated I/O shares. It gives them their modes through the board's redirector.
+// Supervises a task's lines on the port that static and correlated I/O share. It gives them their modes
+// through the board's redirector.
 class tCDIOImmedDigSupervisor final : public nKvDigR110::tImmedDigSup {
   public:
     void reserveResource(nKvDiag100::tStatus2& status) override;
@@ -23,7 +24,7 @@ class tCDIOImmedDigSupervisor final : public nKvDigR110::tImmedDigSup {
 
     nKvRt100::tGeneralIdentifier redirectorID_;
     nKvRtkit100::tSingularReserver<nSylP100::iImmedDigWriteRedirector> redirector_{redirectorID_, runtime};
-    u32 correlatedLines_ = 0;  // that it has given a correlated mode
+    u32 correlatedLines_ = 0;  // to which this task has given a correlated mode
 };
 
 }  // namespace nSylR100

@@ -100,7 +100,7 @@ void tChangeDetectionPrim::unlink(tStatus2& status) {
     links_ = {};
 }
 
-// Memory comes and goes outside the sequence.
+// The caller allocates and frees the memory, which an atomic sequence must not do.
 void tChangeDetectionPrim::exchangeSample(std::vector<u8>& sample) {
     runAtomically(bus_, nullptr, [&] {
         sample_.swap(sample);
@@ -140,7 +140,7 @@ u32 tChangeDetectionPrim::read(u32 samples, u32 timeout, void* buffer, const u8*
     u8* next = static_cast<u8*>(buffer);
     u32 done = 0;
     while (done < samples && status.code >= 0) {
-        const bool wasRunning = isRunning_;  // before the look: the last change may come between the two
+        const bool wasRunning = isRunning_;  // read first: the last change and the stop may come now
         if (isCancelled_) {
             raise(status, kStatusCancelled);
         } else if (const u32 bytes = takeSample(next, mask, status)) {
@@ -160,7 +160,7 @@ u32 tChangeDetectionPrim::read(u32 samples, u32 timeout, void* buffer, const u8*
     return done;
 }
 
-// Answers its bytes; 0 when nothing has changed since the last one.
+// Copies the last sample and returns its size in bytes, or 0 when no line has changed since the last call.
 u32 tChangeDetectionPrim::takeSample(u8* target, const u8* mask, tStatus2& status) {
     u32 bytes = 0;
     runAtomically(bus_, status, [&] {

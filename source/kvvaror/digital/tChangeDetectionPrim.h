@@ -25,7 +25,7 @@ class tChangeDetectionPrim : public nKvStream100::iInputStream, public nSylP100:
     // Each may be null.
     struct tLinks {
         nKvDigP100::iDigReadablePrim* reader = nullptr;
-        nSylP100::tBaseCDIDMATap* dmaTap = nullptr;  // is stopped with it, and then tells of the end
+        nSylP100::tBaseCDIDMATap* dmaTap = nullptr;  // is stopped too, and then reports the end of the run
         nKvSync100::iSchedulerAction* action = nullptr;
         nKvRt110::iSoftwareActionStreamWritable* events = nullptr;
     };
@@ -42,7 +42,7 @@ class tChangeDetectionPrim : public nKvStream100::iInputStream, public nSylP100:
     u32 getSampleSizeInBytes() final { return static_cast<u32>(sample_.size()); }
     // Whether a change has been lost since the last call.
     bool takeMissedChange() { return hasMissedChange_.exchange(false); }
-    // From another thread. Reads leave until the next start.
+    // Called from another thread: ends all reads until the next start.
     void cancel();
 
     tWords words;  // in force from the next commit
@@ -52,14 +52,14 @@ class tChangeDetectionPrim : public nKvStream100::iInputStream, public nSylP100:
                     std::span<const std::unique_ptr<nSylP100::tImmedDigLatchingPrim>> ports,
                     const nSylP100::tDeviceInfo& info, nKvDiag100::tStatus2& status);
 
-    // At interrupt level; answers whether a reader is to be woken.
+    // Called in the primary stage, at each change. Returns whether a reader is to be woken.
     bool onChange(bool wasLostByHardware);
     void wakeReader() { changed_->signal(nullptr); }
 
     virtual void attach(nKvDiag100::tStatus2& status) = 0;
     virtual void detach(nKvDiag100::tStatus2& status) = 0;
     virtual void setEdges(u32 rising, u32 falling, nKvDiag100::tStatus2& status) = 0;
-    // What has changed before does not count.
+    // Changes that came before this call do not count.
     virtual void enable(u32 lines, nKvDiag100::tStatus2& status) = 0;
     virtual void disable(nKvDiag100::tStatus2& status) = 0;
 
@@ -76,7 +76,7 @@ class tChangeDetectionPrim : public nKvStream100::iInputStream, public nSylP100:
     tWords committed_;
     std::atomic<bool> isRunning_ = false, isCancelled_ = false, hasMissedChange_ = false;
 
-    // Shared with interrupt level: they change in atomic sequences, or while the interrupt is off.
+    // The primary stage uses these too: they change in atomic sequences, or while the interrupt is off.
     tLinks links_;
     std::vector<u8> sample_;
     nKvDiag100::tStatus2 sampleStatus_;

@@ -17,7 +17,7 @@ void tChangeDetectionSup::applySettings(tChangeDetectionPrim& primitive, tStatus
     events_.reserve(status);
 }
 
-// An answer that finds no room is not lost.
+// If the caller's block has no room for the answer, a lost change is reported at the next call.
 bool tChangeDetectionSup::controlOwn(u32 code, iControlParameterBlock*, iControlParameterBlock* out,
                                      tStatus2& status) {
     if (code != kControlTakeMissedChange)

@@ -42,7 +42,8 @@ void tPCITarselChangeDetectionPrim::disable(tStatus2& status) {
     dispatcher_->disableSource(kChangeDetectionSource, status);
 }
 
-// The dispatcher has acknowledged the change already, and left what it found of lost ones in the shadow.
+// The interrupt dispatcher has already acknowledged the change. The shadow tells whether the board had lost
+// another one by then.
 u32 tPCITarselChangeDetectionPrim::handlePrimary() {
     constexpr u32 kHandled = 1, kSecondaryWanted = 2;
     return onChange(dispatcher_->getMap().getRegister(kChangeOverflow, nullptr) != 0) ? kSecondaryWanted

@@ -6,8 +6,8 @@
 
 namespace nSylR100 {
 
-// What the driver of a newer board keeps for its digital lines, besides their pools. With it the lines take
-// their power-up states.
+// What the driver of a newer board keeps for its digital lines, besides their pools. Its constructor gives
+// the lines their power-up states.
 class tTarselDigitalResources {
   public:
     tTarselDigitalResources(nSylP100::tTarselSylvarDevice& device, const nSylP100::tDeviceInfo& info,

@@ -45,7 +45,7 @@ tTarselProgPowerupPrim::tTarselProgPowerupPrim(tEEPROM& eeprom, const nSylRLP100
     eeprom_.close(status);
 }
 
-// The EEPROM has the outputs, so that zeroed bytes mean inputs.
+// The EEPROM stores which lines are outputs, so that zeroed bytes mean inputs.
 const tPowerupState* tTarselProgPowerupPrim::read(u32& count, tStatus2& status) {
     count = 0;
     const tEEPROM::tSoleUse use(eeprom_, status);
@@ -83,13 +83,13 @@ void tTarselProgPowerupPrim::writeState(u32 entry, const tPowerupState& state, t
     writeWord(kSecondStateTable, entry, state.outputValues, status);
 }
 
-// The first word of port 0 has room for more lines than the port. An erased EEPROM has ones there, and
-// whoever writes states leaves zeros.
+// The first word of port 0 has more bits than the port has lines. In an erased EEPROM these spare bits are
+// ones; whoever writes states leaves zeros there.
 bool tTarselProgPowerupPrim::haveStatesBeenWritten(tStatus2& status) {
     return (readWord(kFirstStateTable, 0, status) & ~portLines_) == 0;
 }
 
-// The ones go last, so that a power cut on the way leaves states that the next start writes again.
+// Clears the spare bits last. If the power fails before that, the next start writes the states again.
 void tTarselProgPowerupPrim::writeFirstStates(tStatus2& status) {
     for (u32 entry = 0; entry < kEntryCount; ++entry)
         writeState(entry, {.inputMask = nKvDigP100::kAllLines}, status);

@@ -14,8 +14,8 @@ class tTarselProgPowerupPrim final : public nKvPwrupR000::iProgPowerupPrim {
   public:
     static constexpr u32 kEntryCount = 3;
 
-    // Renews the marks beside the states when they are wrong. States that are erased too would make every
-    // line drive high, and become inputs.
+    // Rewrites the marks beside the states when they are wrong. If the states are erased too, all lines
+    // become inputs, because erased states would make every line drive high.
     tTarselProgPowerupPrim(nSylP100::tEEPROM& eeprom, const nSylRLP100::tDIORecord& record,
                            nKvDiag100::tStatus2& status);
 

@@ -65,7 +65,7 @@ std::unique_ptr<nKvRt100::iResourcePool> poolAOTiming(Board& board, u32, nKvDiag
 template <class Board>
 std::unique_ptr<nKvRt100::iResourcePool> poolEEPROM(Board& board, u32, nKvDiag100::tStatus2& status) {
     nSylP100::tEEPROM* const eeprom = board.device->calibration->eeprom.get();
-    if (board.device->descriptor->qrtRecord != nullptr)  // its holder keeps an older board from being rebuilt
+    if (board.device->descriptor->qrtRecord != nullptr)  // its holder prevents a rebuild of an older board
         return makePool(eeprom, status);
     return tryMake<tEEPROMResourcePool<nSylP100::tEEPROM*>>(&status.code, eeprom);
 }
@@ -86,7 +86,7 @@ std::unique_ptr<nKvRt100::iResourcePool> poolSensor(Board& board, u32, nKvDiag10
 }
 
 // clang-format off
-// Each generation files these in an order of its own.
+// The rows of analog input and output. Each generation lists them in an order of its own.
 template <class Board>
 struct tAnalogRows {
     using tRow = tResourceRow<Board>;
@@ -107,7 +107,7 @@ struct tAnalogRows {
     static constexpr tRow kOutputTiming   {"AOTiming",           0, oneWithOutputs, poolAOTiming};
 };
 
-// The last of every board.
+// The last rows in the table of every board.
 template <class Board>
 constexpr tResourceRow<Board> kCalibrationResources[] = {
     {"tEEPROM",           0, one, poolEEPROM},
@@ -116,7 +116,7 @@ constexpr tResourceRow<Board> kCalibrationResources[] = {
 };
 // clang-format on
 
-// What routes lead to the timing engines of input and output.
+// Creates the routables that connect routes with the timing engines of input and output.
 template <class Board>
 void createEngineRoutables(Board& board, nKvDiag100::tStatus2& status) {
     const auto& device = *board.device;

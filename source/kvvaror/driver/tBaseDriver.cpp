@@ -42,7 +42,7 @@ void tBaseDriver::findDevice(tStatus2& status) {
                    .busTag = node_->getTag(kBusTag, &status.code)};
 }
 
-// A board that did not come up whole goes again at once.
+// If a part of the board cannot be created, the parts that exist are destroyed at once.
 void tBaseDriver::createResources(tStatus2& status) {
     if (status.code < 0)
         return;
@@ -73,7 +73,7 @@ void tBaseDriver::tearDown() {
     isReleased_ = false;
 }
 
-// The framework lets go of the device first: it ends the tasks that still use it.
+// Removes the device from the framework first, which ends the tasks that still use it.
 void tBaseDriver::releaseResources() {
     if (poolRoot_ == nullptr)
         return;

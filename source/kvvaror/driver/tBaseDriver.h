@@ -44,7 +44,8 @@ class tBaseDriver : public nKvRt100::iDriver {
         i32 inSize, outSize;
         void (*handle)(tBaseDriver& driver, const tCall& call, nKvDiag100::tStatus2& status);
     };
-    // The handler that calls an operation of a driver. One that takes no call may answer a word.
+    // The handler that calls an operation of a driver. An operation without a tCall may return a word, which
+    // is the answer.
     template <auto kOperation>
     static void handleBy(tBaseDriver& driver, const tCall& call, nKvDiag100::tStatus2& status) {
         invoke(kOperation, driver, call, status);
@@ -59,17 +60,18 @@ class tBaseDriver : public nKvRt100::iDriver {
     virtual void destroyBoard() = 0;        // the pools are gone by then
     virtual void registerRoutables(nKvDiag100::tStatus2& status) = 0;  // sets registrar_
     virtual bool canRelease() const = 0;
-    // Builds and registers all of it.
+    // Creates the board's objects and pools, and registers them.
     virtual void build(nKvDiag100::tStatus2& status);
 
-    // Ends what the driver had, and turns to this device.
+    // Tears down the device that the driver had, and takes over this one.
     void adopt(const nKvBroker100::tGUID& deviceGUID, u32 deviceID, nKvDiag100::tStatus2& status);
     void findDevice(nKvDiag100::tStatus2& status);
     void createResources(nKvDiag100::tStatus2& status);
     void registerResources(nKvDiag100::tStatus2& status);
-    // Always comes to its end. The destructor of the last class calls it, while the board still stands.
+    // Runs to its end whatever fails. The most derived class calls it in its destructor, while the board's
+    // objects still exist.
     void tearDown();
-    void releaseResources();  // its first half: no task uses the board any more
+    void releaseResources();  // the first half of tearDown: ends all tasks on the board
 
     template <class Board>
     void createPools(std::span<const tResourceRow<std::type_identity_t<Board>>> rows, Board& board,

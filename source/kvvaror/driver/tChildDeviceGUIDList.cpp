@@ -47,7 +47,7 @@ tChildDeviceGUIDList::tChildDeviceGUIDList(iDevice& parent, tStatus2& status)
     });
 }
 
-// An event may be under way until its observer has been taken out.
+// Until an observer is unregistered, an event may still use the lists.
 tChildDeviceGUIDList::~tChildDeviceGUIDList() {
     for (const auto& registration : registrations_)
         tree_->unregisterObserver(registration, nullptr);

@@ -75,14 +75,15 @@ void tDriver::checkDevice(tStatus2& status) const {
         raise(status, kStatusUnavailable);
 }
 
-// A reset or a second start may come between the images of a start. It gets no board whose FPGA only measures
-// its memory.
+// A reset or a second start may come while a start still loads FPGA images. It must not build the board when
+// the FPGA holds an image that only measures its memory.
 void tDriver::checkImages(tStatus2& status) const {
     if (board_ == nullptr && std::ranges::count(isMeasuring_, true) != 0)
         raise(status, kStatusNotInThisMode);
 }
 
-// The reservation goes with the resources. Nobody holds those of a failed start.
+// Reserves the device first, which fails while a task uses it. This reservation ends with the resources.
+// After a failed start nobody can hold any.
 void tDriver::tearDownUnlessInUse(tStatus2& status) {
     checkDevice(status);
     if (poolRoot_ != nullptr && loadFailure_ == nullptr)
@@ -91,8 +92,8 @@ void tDriver::tearDownUnlessInUse(tStatus2& status) {
         tearDown();
 }
 
-// The board's terminals are there even if nothing else comes up: a task gets past them to the only pool,
-// which tells it why the start has failed.
+// The board's terminals are registered even if nothing else comes up. So a task gets past its routes to the
+// only pool, which tells it why the start has failed.
 void tDriver::noteLoadFailure(const tCall& call, tStatus2& status) {
     const i32 code = call.in->readI32(&status.code);
     if (descriptor_ == nullptr)
@@ -146,7 +147,7 @@ void tDriver::download(const tCall& call, tStatus2& status) {
         return raise(status, kStatusInconsistent);
     if (kind < kFirstFPGAImage || kind > kAOMemoryDetectImage)
         return;
-    // A download resets the board's registers under the primitives and their tasks.
+    // A download resets the board's registers, so it is refused while tasks may use them.
     if (isRegistered())
         return raise(status, kStatusNotInThisMode);
     const bool answers = call.out != nullptr && (kind == kAIMainImage || kind == kAOMemoryDetectImage);

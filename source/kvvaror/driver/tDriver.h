@@ -18,7 +18,7 @@ class tDriver final : public tBaseDriver {
     void initialize(const nKvBroker100::tGUID& deviceGUID, u32 deviceID,
                     nKvDiag100::tStatus2& status) override;
 
-    // The board's objects, each on those before it.
+    // The board's objects. Each uses only those before it.
     struct tBoard {
         std::unique_ptr<nSylP100::tSylvarDevice> device;
         std::unique_ptr<nKvRoute210::iRoutableResource> chipRoutable, aiRoutable, aoRoutable, cdioRoutable;

@@ -11,7 +11,7 @@ namespace nSylR100 {
 class tDriverInitializer final : public nKvRt100::iDriverInitializer {
   public:
     void initialize(nKvRt100::tDriverProxy& proxy, nKvDiag100::tStatus2& status) override;
-    // The same for a caller that waits for the board: it is told too.
+    // The same for a caller that waits for the board. It also gets the error of a failed start.
     static void bringUp(nKvRt100::tDriverProxy& proxy, const nSylRLP100::tBoardDescriptor& descriptor,
                         nKvDiag100::tStatus2& status);
 };

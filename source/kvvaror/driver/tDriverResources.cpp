@@ -114,7 +114,7 @@ void tDriver::registerRoutables(tStatus2& status) {
     if (registrar == nullptr)
         return;
     tQRTRoutables routables;
-    if (board_ != nullptr)  // not after each failed start
+    if (board_ != nullptr)  // after some failed starts there is no board
         routables = {.cdio = board_->cdioRoutable.get(),
                      .chip = board_->chipRoutable.get(),
                      .ai = board_->aiRoutable.get(),

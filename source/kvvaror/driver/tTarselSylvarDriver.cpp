@@ -58,7 +58,8 @@ void tTarselSylvarDriver::rebuild(tStatus2& status) {
     if (board_ != nullptr && deviceInfo_.simulated == 0)
         board_->digital->applyPowerupStates(status);
     tearDown();
-    // Who holds the device keeps it: before there is anything that a task could take.
+    // Whoever has reserved the device keeps it. It is reserved again before the build, while there is nothing
+    // that a task could take.
     if (std::exchange(isDeviceReserved_, false))
         reserveDevice(status);
     build(status);

@@ -12,8 +12,8 @@
 
 namespace nSylR100 {
 
-// The driver of a newer board, which it builds at once. After an error it answers controls, and code 1 builds
-// the board again.
+// The driver of a newer board, which it builds at once. If that fails, the driver still answers control
+// codes, and kDriverRebuild builds the board again.
 class tTarselSylvarDriver final : public tBaseDriver {
   public:
     tTarselSylvarDriver() = default;
@@ -22,7 +22,7 @@ class tTarselSylvarDriver final : public tBaseDriver {
     void initialize(const nKvBroker100::tGUID& deviceGUID, u32 deviceID,
                     nKvDiag100::tStatus2& status) override;
 
-    // The board's objects, each on those before it.
+    // The board's objects. Each uses only those before it.
     struct tBoard {
         std::unique_ptr<nSylP100::tTarselSylvarDevice> device;
         std::unique_ptr<tTarselVCTCompositeContainer> counters;  // null on a board without them

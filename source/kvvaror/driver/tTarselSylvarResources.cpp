@@ -88,7 +88,7 @@ void tTarselSylvarDriver::registerRoutables(tStatus2& status) {
                      .ao = board_->aoRoutable.get(),
                      .pll = board_->pllRoutable.get(),
                      .counters = board_->counters != nullptr ? &board_->counters->routable : nullptr};
-    else  // Its engine gets no routes, but a reader must know that a scan ends with its last channel.
+    else  // simulated: no routes, but its readers must know that a scan ends with its last channel
         board_->device->ai->engine->setReferenceTrigger(tEngine::kConstantLow, 1, tEngine::kNotSet,
                                                         tEngine::kNotSet, status);
     using namespace nTopographies;

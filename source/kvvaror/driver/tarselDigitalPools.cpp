@@ -12,7 +12,7 @@ using tBoard = tTarselSylvarDriver::tBoard;
 using tDIO = nSylP100::tTarselSylvarDIOSubsystem;
 using tNewPool = std::unique_ptr<nKvRt100::iResourcePool>;
 
-constexpr u32 kChassis = 2;  // as a port, and as the number of all that belongs to it
+constexpr u32 kChassis = 2;  // the number of an external chassis' port and of its other resources
 
 u32 perPort(const tBoard&) {
     return tDIO::kPortCount;

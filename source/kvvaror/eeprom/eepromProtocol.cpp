@@ -60,7 +60,7 @@ void answerDescriptor(const tCall& call, tStatus2&) {
 void answerRecords(const tCall& call, tStatus2& status) {
     call.eeprom->readRecordsCached(call.target, call.answer, call.size, status);
 }
-// No content map has one.
+// No content map has an extension.
 void refuseExtension(const tCall& call, tStatus2& status) {
     call.answerWords({0});
     raise(status, kStatusNotSupported);

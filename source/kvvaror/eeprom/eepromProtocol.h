@@ -20,7 +20,7 @@ enum tEEPROMCode : u32 {
 };
 // clang-format on
 
-// Each code takes of this what it needs.
+// The parameters of all codes. Each code uses those that it needs.
 struct tEEPROMRequest {
     u32 target = 0;  // an area, an address, a fixed item or a string item
     nSylP100::tCalibrationItem item{};

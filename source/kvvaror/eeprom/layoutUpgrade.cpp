@@ -27,7 +27,7 @@ constexpr struct { tStringItem item; std::string_view key, usual; } kPasswords[]
     {kSecondPasswordItem, "UpgradeSecondPassword", "KVRX"},
 };
 
-// What else is wrong in an R745 whose identification is.
+// The other bytes that are wrong in an R745 with a wrong identification byte, and their right values.
 constexpr struct { u32 address; u8 value; } kR745Repairs[] = {{494, 12}, {489, 8}, {486, 88}, {482, 9}};
 // clang-format on
 

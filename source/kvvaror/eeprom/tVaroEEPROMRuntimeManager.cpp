@@ -17,8 +17,8 @@ using tManager = tVaroEEPROMRuntimeManager;
 
 namespace {
 
-// Addresses have 16 bits. A larger count is cut to this one, which the EEPROM refuses just the same, before
-// memory is taken for its answer.
+// The EEPROM's addresses have 16 bits. A larger count is cut to this one before memory is allocated for the
+// answer, and the EEPROM refuses it just the same.
 constexpr u32 kMoreThanAnyChipHolds = 0x10001;
 
 u32 sizeOf(std::span<const u8> value) {
@@ -253,7 +253,7 @@ std::u16string tManager::readStringItemCached(u32 item, u32 units, tStatus2& sta
     return readText(kEEPROMReadStringItemCached, item, units, status);
 }
 
-// With its terminating zero, where that has room.
+// Sends the terminating zero too, if there is room for it.
 void tManager::writeText(tEEPROMCode code, u32 item, std::u16string_view text, tStatus2& status) {
     std::array<char16_t, nSylP100::kStringItemUnits> units{};
     const std::size_t count = std::min(text.copy(units.data(), units.size()) + 1, units.size());

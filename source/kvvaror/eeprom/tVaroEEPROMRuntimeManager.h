@@ -22,7 +22,7 @@ class tVaroEEPROMRuntimeManager final : public nKvCalMgr110::iCalibrationStorage
     // the EEPROM and drops what was not committed. Release only what was reserved without an error.
     void reserveRuntime(tStatus2& status);
     void releaseRuntime(tStatus2& status);  // whatever the status holds
-    // Not any more once the device has been reset or removed.
+    // False once the device has been reset or removed.
     bool holdsEEPROM() const { return runtime_.hasItsPrimitives(); }
     void reserve(tStatus2& status) override { reserveRuntime(status); }
     void release(tStatus2& status) override { releaseRuntime(status); }
@@ -43,7 +43,7 @@ class tVaroEEPROMRuntimeManager final : public nKvCalMgr110::iCalibrationStorage
 
     void writeBytesDirect(u32 address, u8 value, tStatus2& status);
     void writeByteCached(u32 address, u8 value, tStatus2& status);
-    // Cached: bytes as they are stored, floats in host byte order.
+    // Both read from the cache: bytes as they are stored, floats in host byte order.
     void readBytes(u8* buffer, u32 address, u32 count, tStatus2& status);
     void readFloats(void* values, u32 address, u32 count, tStatus2& status);
 
@@ -63,11 +63,11 @@ class tVaroEEPROMRuntimeManager final : public nKvCalMgr110::iCalibrationStorage
     std::u16string readStringItem(u32 item, u32 units, tStatus2& status);
     std::u16string readStringItemCached(u32 item, u32 units, tStatus2& status);
 
-    // Any code, with the caller's own blocks.
+    // Sends any control code, with the caller's own blocks.
     void control(u32 code, nKvRt100::iControlParameterBlock* in, nKvRt100::iControlParameterBlock* out,
                  tStatus2& status);
 
-    // Not offered.
+    // The operations that these EEPROMs do not offer.
     void eraseArea(tStatus2& status) override { raise(status, kStatusInconsistent); }
     void readItem(u32, std::vector<u8>&, tStatus2& status) override { raise(status, kStatusNoSuchItem); }
     void writeItem(u32, const std::vector<u8>&, tStatus2& status) override {

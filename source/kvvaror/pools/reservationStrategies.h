@@ -3,7 +3,8 @@
 #include "kvrtp/tPool.h"
 #include "kvvarorlp/statusHelpers.h"
 
-// Who gets a primitive. The pool root calls them one at a time, so none needs a lock.
+// The strategies that decide who gets a primitive. The pool root calls them one at a time, so none needs a
+// lock.
 namespace nSylR100 {
 
 using nKvRt100::iReservationStrategy2;
@@ -11,7 +12,7 @@ using nKvRt100::tSharedReservationStrategy;
 using nKvRt100::tSingularReservationStrategy;
 using nKvRt100::tVirtualReservationStrategy2;
 
-// One holder, who may reserve the whole device beside it: calibration does.
+// Allows one holder, who may reserve the whole device too, as calibration does.
 class tEEPROMAccessReservationStrategy : public tSingularReservationStrategy {
   public:
     u32 isReserved(nKvDiag100::tStatus2&) override { return 0; }

@@ -17,7 +17,7 @@ std::unique_ptr<nKvBroker100::iCloneable> tVaro_GUIDIdentifier::clone(i32* code)
     return nKvBroker100::copyObject(*this, code);
 }
 
-// The GUID stands behind a list of extensions, of which there are none yet.
+// In the stream the GUID follows a list of extensions, which is always empty.
 void tVaro_GUIDIdentifier::writeExternal(nKvBroker100::iObjectWriter& writer, i32* code) const {
     writer.writeU32(0, code);
     guid_.writeExternal(writer, code);

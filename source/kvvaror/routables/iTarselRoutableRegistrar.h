@@ -17,7 +17,7 @@ struct tTarselRoutables {
 
 class iTarselRoutableRegistrar : public tBaseRoutableRegistrar {
   public:
-    // Of the terminal sets those that the topography does not know are ignored.
+    // Terminal sets that the topography does not know are ignored.
     virtual void registerRoutables(const nKvBroker100::tGUID& device, iDevice& node,
                                    const tTarselRoutables& routables,
                                    std::span<const std::string_view> terminalSets,

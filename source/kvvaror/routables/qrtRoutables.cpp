@@ -11,7 +11,8 @@ namespace {
 constexpr u32 kPFI7IsOutput = nKvChip100::tCompositeID::make(nKvQrt200::kPFIDirection, 8);
 }
 
-// The FIFOs change the same register, also at interrupt level.
+// The FIFOs change the same register, also in the primary stage. Hence the group's lock and the atomic
+// sequence.
 void tRoutableQRTCDIO::setRoutingAttribute(u32 id, u32 value, tStatus2& status) {
     const nKvChip100::tGroupGuard control(map_, nSylRLP100::nQRT::kCDIOControlGroup, &status);
     nKvChip100::runAtomically(map_.getBus(), status, [&] { map_.writeFieldById(id, value, &status); });
@@ -30,7 +31,7 @@ void tRoutableQRTWrapperForSyLegacy::setRoutingAttribute(u32 id, u32 value, tSta
         switchDriver(false, status);
 }
 
-// The chip gets the pairs in batches, between which the driver is switched.
+// The chip gets the pairs in batches, between which PFI7's driver outside the chip is switched.
 void tRoutableQRTWrapperForSyLegacy::setRoutingAttributes(const std::vector<tSettingPair>& pairs,
                                                           tStatus2& status) {
     auto unwritten = pairs.begin();

@@ -8,7 +8,7 @@
 
 namespace nSylR100 {
 
-// What the newer boards' phase-locked loop follows.
+// Selects the reference clock of the newer boards' phase-locked loop.
 class tRoutablePLL final : public tStagingRoutable {
   public:
     explicit tRoutablePLL(nSylP100::tBasePLLPrimitive& pll) : pll_(pll) {}

@@ -9,7 +9,7 @@ namespace nSylR100 {
 // Reserves the filters of single lines of a device. It follows a general identifier in a request.
 class tTarselLineFilterIdentifier : public nKvRt100::iResourceIdentifier {
   public:
-    static constexpr u32 kNotPartOfThis = 4;           // else 0 no filter, 1 small, 2 medium, 3 large
+    static constexpr u32 kNotPartOfThis = 4;           // other values: 0 none, 1 small, 2 medium, 3 large
     static constexpr u32 kPFILines = 16, kLines = 24;  // trigger lines follow the PFI lines
 
     tTarselLineFilterIdentifier();
@@ -18,7 +18,7 @@ class tTarselLineFilterIdentifier : public nKvRt100::iResourceIdentifier {
     void setDeviceId(const nKvRt100::tGUIDIdentifier& device, nKvDiag100::tStatus2& status);
     void setFilter(u32 line, u32 lineGroup, u32 filter, nKvDiag100::tStatus2& status);
     const u32* filters(u32 lineGroup, nKvDiag100::tStatus2& status) const;  // null: no such group
-    u32 getFilter(u32 line) const { return filters_[line]; }                // of all lines
+    u32 getFilter(u32 line) const { return filters_[line]; }                // counted through both groups
 
     u32 getHashCode() const override;
     u32 equalTo(const iResourceIdentifier& other) const override;

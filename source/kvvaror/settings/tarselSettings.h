@@ -44,7 +44,7 @@ struct lineFilterEntry {
 
 struct tTarselLineFilterSettings : tSettingsBlock<tTarselLineFilterSettings, tBasePart::kFirst> {
     nKvRt100::tGeneralIdentifier primitiveId;
-    std::vector<lineFilterEntry> lineFilters;  // entries that are read join those that stand
+    std::vector<lineFilterEntry> lineFilters;  // deserialised entries are appended to these
 
     static auto listFields(auto& r) { return fields(r.primitiveId, appended(r.lineFilters)); }
 };

@@ -141,7 +141,8 @@ inline constexpr tSelectorRow kSelectors[] = {
 inline constexpr tNode kSharedSignalSelect = chip(48, 4);
 inline constexpr u32 kSharedSignalCode = 15;
 
-// None can be inverted. PFIn of the older boards puts out the signal with code n, and no other.
+// The signals that output lines can carry. None can be inverted. PFIn of an older board puts out the signal
+// with code n, and no other.
 inline constexpr tSignalRow kOutputSignals[] = {
     {kAIStartTrigger, 0},         {kAOStartTrigger, 1},         {kAOSampleClock, 2},          {kAIReferenceTrigger, 3},
     {kAIConvertClock, 4},         {kAISampleClock, 7},          {kFrequencyOutput, 8},        {kAnalogComparisonEvent, 9},
@@ -198,7 +199,7 @@ inline constexpr tLinkRow kLinks[] = {
 
 inline constexpr tText kInternalTerminals[] = {kPFI0Input, kSharedSignal, kRefClockLine};
 
-// All other terminals are always there.
+// The terminals that a board has only with a certain set. All others are always there.
 inline constexpr tTerminalSetRow kTerminalSets[] = {
     {u"ai/",                 kEvery, kSetAI},
     {u"ao/",                 kEvery, kSetAO},

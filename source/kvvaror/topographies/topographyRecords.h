@@ -47,7 +47,7 @@ struct tRecord {
 
 inline constexpr char kSetAI[] = "AI", kSetAO[] = "AO", kSetATC[] = "ATC", kSetCDIO[] = "CDIO",
                       kSetCounter0[] = "CTR0", kSetCounter1[] = "CTR1", kSetTriggerBus[] = "TRIGBUS";
-// Boards on PXI have one more.
+// Boards on PXI have one more terminal set.
 inline constexpr char kSetStarTrigger[] = "RTGSTARTRIG";
 inline constexpr u32 kStarTriggerBit = 30;
 inline constexpr char kNoSet[] = "RTGThisIsNotATerminalSet";
