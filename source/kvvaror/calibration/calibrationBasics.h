@@ -15,10 +15,11 @@ struct tCalibrationTarget {
     const nSylRLP100::tBoardDescriptor* descriptor = nullptr;
 };
 
-// What a front end can put before its converters. Each model has some pairs of them.
+// The points between which a front end can connect its converters. Each model can connect only some pairs of
+// them.
 // clang-format off
 enum tInputPoint : i32 {
-    kPointConnector       = 0,    // against the next: each channel's own terminals
+    kPointConnector       = 0,    // together with the next: the terminals of each channel
     kPointConnectorReturn = 8,
     kPointOutputGround    = 256,
     kPointGround          = 257,
@@ -31,13 +32,13 @@ enum tInputPoint : i32 {
 };
 // clang-format on
 
-// Gives up the processor meanwhile.
+// Other threads can run during this wait.
 void waitMicroseconds(u64 duration, nKvDiag100::tStatus2& status);
 inline void waitMilliseconds(u64 duration, nKvDiag100::tStatus2& status) {
     waitMicroseconds(1000 * duration, status);
 }
 
-// For an error that means something else to the caller. Any other code stays.
+// Replaces an error that means something else to the caller. Any other code stays.
 void replaceError(nKvDiag100::tStatus2& status, i32 found, i32 replacement,
                   const nKvDiag100::tOrigin& origin = std::source_location::current());
 

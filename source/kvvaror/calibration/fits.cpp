@@ -65,7 +65,7 @@ tFittedLine fitLine(std::span<const f64> x, std::span<const f64> y) {
             .intercept = (sumXY * sumX - sumY * sumXX) * scale};
 }
 
-// By rotations: the normal equations would square the cubes of 16-bit codes and lose the fit in rounding.
+// Uses rotations: normal equations would square the cubes of 16-bit codes, and rounding would spoil the fit.
 void fitPolynomial(std::span<const f64> x, std::span<const f64> y, std::span<f64> coefficients,
                    nKvDiag100::tStatus2& status) {
     const std::size_t order = coefficients.size();

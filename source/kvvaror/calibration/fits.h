@@ -14,7 +14,7 @@ struct tInterleavedSamples {
     u32 width = 2;  // bytes of a sample: 2 or 4
     bool isSigned = true;
 
-    // With a polynomial, the mean of its values.
+    // The mean of a channel's samples or, with a polynomial, of its values at them.
     f64 getMean(u32 channel, std::span<const f64> polynomial = {}) const;
 };
 
@@ -22,7 +22,7 @@ struct tFittedLine {
     f64 slope = 0, intercept = 0;
 };
 
-// Least squares. Without as many different x as there are coefficients these are not finite.
+// Least-squares fits. If there are fewer different x than coefficients, the coefficients are not finite.
 tFittedLine fitLine(std::span<const f64> x, std::span<const f64> y);
 void fitPolynomial(std::span<const f64> x, std::span<const f64> y, std::span<f64> coefficients,
                    nKvDiag100::tStatus2& status);

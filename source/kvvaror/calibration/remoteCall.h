@@ -9,15 +9,15 @@
 // A service that works only on a board's own host, used from another one.
 namespace nSylR100 {
 
-// Sets a supervisor up on the host, sends it one code and removes it again, however that went. Gives the
-// settings their id.
+// Sets a supervisor up on the host, sends it one code and removes it again, even if the code has failed.
+// Gives the settings their id.
 void callOnHost(const std::string& hostName, nKvRt100::iPrimitiveSettings& settings,
                 std::string_view supervisorName, u32 code, nKvRt100::iControlParameterBlock* in,
                 nKvRt100::iControlParameterBlock* out, nKvDiag100::tStatus2& status);
 
-// The other end: while it is reserved it has a service, made on a proxy of the device that its settings name
-// as `deviceGUID`. It is told the origins of its reports: for settings of another class and for a control
-// without a service.
+// The supervisor that callOnHost sets up. While it is reserved it has a service, created on a proxy of the
+// device that its settings name as `deviceGUID`. The constructor takes the places that errors name: for
+// settings of another class, and for a control code without a service.
 template <class Service, class Settings>
 class tServiceSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
   protected:
@@ -72,7 +72,7 @@ class tServiceSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
     void commitCancel(tStatus2&) final {}
 
   protected:
-    // The proxy is only lent.
+    // The proxy is valid only during the call.
     virtual std::unique_ptr<Service> makeService(nKvRt120::tDriverProxy& proxy, tStatus2& status) = 0;
     virtual void serve(Service& service, u32 code, iControlParameterBlock* in, iControlParameterBlock* out,
                        tStatus2& status) = 0;

@@ -51,8 +51,8 @@ bool tPrivateRuntime::hasItsPrimitives() const {
     return runtime_ != nullptr && runtime_->getState(dropped) == kAllLinked;
 }
 
-// The runtime's end unlinks, unreserves and removes, as far as each primitive has come. One whose device has
-// gone has nothing to uncommit.
+// The end of the runtime unlinks, unreserves and removes each primitive, as far as it has come. A primitive
+// whose device has gone has nothing to uncommit.
 void tPrivateRuntime::release(tStatus2& status) {
     if (runtime_ == nullptr)
         return;

@@ -5,8 +5,8 @@
 namespace nSylR100 {
 
 // A runtime of the module's own, in which it drives primitives outside a task: add them, reserve, commit
-// those that need it, control, release. It is made with the first id, so after a release all of that may come
-// again, with new ids. When the device goes, controls fail and the release succeeds.
+// those that need it, control, release. takePrimitiveID creates it when there is none, so after a release all
+// of that may come again, with new ids. When the device goes, controls fail and the release succeeds.
 class tPrivateRuntime {
     using tStatus2 = nKvDiag100::tStatus2;
 
@@ -18,14 +18,15 @@ class tPrivateRuntime {
 
     void setHostName(std::string hostName) { hostName_ = std::move(hostName); }  // for the next runtime
     bool exists() const { return runtime_ != nullptr; }
-    // From its reserve to its release, but no longer than until the device is reset or removed.
+    // True from reserve to release, but only until the device is reset or removed.
     bool hasItsPrimitives() const;
 
     // Gives the block a new id, and answers it. Blocks that name each other take their ids first.
     u32 takePrimitiveID(nKvRt100::iPrimitiveSettings& settings, tStatus2& status);
     void add(const nKvRt100::iPrimitiveSettings& settings, std::string_view supervisorName, tStatus2& status,
              tSide side = kBoardSide);
-    // Both for a block that only names the first primitive of one of the device's pools. Answers its id.
+    // Does both steps for a block that only names the first primitive of one of the device's pools. Returns
+    // its id.
     template <class Settings>
     u32 addPooled(const nKvBroker100::tGUID& device, std::string_view pool, std::string_view supervisorName,
                   tStatus2& status) {
@@ -37,7 +38,7 @@ class tPrivateRuntime {
     }
     // Reserves and links what was added. After an error, also an earlier one, nothing is left of the runtime.
     void reserve(tStatus2& status);
-    // The release takes it back.
+    // The release uncommits the primitive.
     void commit(u32 primitiveID, tStatus2& status);
     void release(tStatus2& status);
 

@@ -3,8 +3,8 @@
 #include "kvtaskp/calibration.h"
 #include "kvvaror/calibration/calibrationBasics.h"
 
-// How warm a board is, in degrees Celsius, from any host. That of a simulated device is 0; a source that was
-// made by its class name has no board and gives kStatusObjectMissing.
+// Sensors that tell a board's temperature in degrees Celsius, from any host. A simulated device has 0
+// degrees. A sensor that was created by its class name has no board and gives kStatusObjectMissing.
 namespace nSylR100 {
 
 class iAIRuntimeManager;
@@ -44,15 +44,15 @@ class tDS1620CalibrationTemperature final : public tDigitalCalibrationTemperatur
                                          isSimulated) {}
 };
 
-// From a code of the input that reads the LM50 to the sensor's volts.
+// Converts a code of the input that reads the LM50 into the sensor's volts.
 class iCalibrationTemperatureDataScalar {
   public:
     virtual ~iCalibrationTemperatureDataScalar() = default;
     virtual f64 scale(f64 raw, nKvDiag100::tStatus2& status) = 0;
 };
 
-// An analog sensor, read through input 0: beside an input task kStatusHeldByOther, on a board without it
-// kStatusNoTemperatureSensor.
+// An analog sensor, read through input 0. While a task uses the inputs it gives kStatusHeldByOther, and on a
+// board without the sensor kStatusNoTemperatureSensor.
 class tLM50CalibrationTemperature final : public virtual nKvCalMgr100::iCalibrationTemperature {
   public:
     static constexpr u32 kSamples = 1000;

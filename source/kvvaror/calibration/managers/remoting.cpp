@@ -53,7 +53,7 @@ f64 tRemotingCalibrationManager::getCalibrationTemperature(u32 area, tStatus2& s
     return status.code >= 0 ? out.readF64(&status.code) : -1;
 }
 
-// Both lengths are the other host's word.
+// The other host tells both lengths, so neither is trusted.
 void tRemotingCalibrationManager::getUserInformation(std::u16string& text, tStatus2& status) {
     text.clear();
     const u32 units = getUserInformationMaximumLength(status);

@@ -33,7 +33,7 @@ class tBaseVaroCalibrationManager : public virtual nKvCalMgr110::iCalibrationMan
     u32 getDataPointCount(tStatus2& status) final { return refuse(113, status), 0; }
 
   protected:
-    // The target is known by now; the proxy is only lent.
+    // Called when `target_` is known. The proxy is valid only during the call.
     virtual void initialize(nKvRt120::tDriverProxy& proxy, tStatus2& status) = 0;
     virtual void adjustWithReference(f64 volts, tStatus2& status) = 0;
 

@@ -61,7 +61,8 @@ void tBoardCalibrationManager::openExternalCalibration(const std::u16string& pas
     openHandle(handle);
 }
 
-// One that succeeds keeps the board until the close; one that fails gives it back at once.
+// An adjustment that succeeds keeps the board until the calibration is closed; one that fails gives it back
+// at once.
 void tBoardCalibrationManager::adjustWithReference(f64 volts, tStatus2& status) {
     using namespace nKvExpert200;
     if (!isOpen())
@@ -79,7 +80,7 @@ void tBoardCalibrationManager::adjustWithReference(f64 volts, tStatus2& status) 
     undoOnError(status, [this](tStatus2& own) { endCalibration(own); });
 }
 
-// Without an adjustment the board has been verified, and only the time of that is stored.
+// Without an adjustment the board has only been verified, and only the time of that is stored.
 void tBoardCalibrationManager::closeExternalCalibration(u32 action, std::uintptr_t& handle,
                                                         tStatus2& status) {
     if (!closeHandle(handle, at(207), status))
@@ -104,9 +105,10 @@ void tBoardCalibrationManager::cancelOpenCalibration() {
         nKvDiag100::runDropped([&](tStatus2& own) { closeExternalCalibration(kCancel, handle, own); });
 }
 
-// ---- The course of either
+// ---- The steps of both kinds of calibration
 
-// A task that uses an input or an output is found out before anything on the board has changed.
+// Reserves all inputs and outputs first. So a task that uses one of them is noticed before anything on the
+// board has changed.
 void tBoardCalibrationManager::beginCalibration(tStatus2& status) {
     runtimes_->inputs.reserve(status);
     if (const nSylRLP100::tAOCapabilityRecord* const outputs = target_.descriptor->aoRecord)
@@ -118,7 +120,8 @@ void tBoardCalibrationManager::beginCalibration(tStatus2& status) {
     isCalibrating_ = status.code >= 0;
 }
 
-// The external area is whole before the one in use is touched, so a loss of power spoils at most one.
+// The area of the external calibration is complete before the area in use is touched, so a loss of power
+// spoils at most one of them.
 void tBoardCalibrationManager::store(bool isAdjustment, tStatus2& status) {
     if (status.code < 0)
         return;
@@ -145,15 +148,15 @@ void tBoardCalibrationManager::releaseRuntimes(tStatus2& status) {
     runtimes_->outputs.release(status);
 }
 
-// ---- The books
+// ---- What the EEPROM stores besides constants: times, temperatures, passwords, user information
 
-// An item that each area has. 0 stands for "never".
+// An item that each area of the EEPROM has. The value 0 means that there was no calibration yet.
 struct tBoardCalibrationManager::tBookEntry {
     struct tMissing {
         i32 code, line;
     };
     u32 item;
-    tMissing missing[2];  // by the application's number of the area
+    tMissing missing[2];  // the error for a 0, by the application's number of the area
     i32 wrongAreaLine;
 };
 
@@ -231,7 +234,8 @@ void tBoardCalibrationManager::setUserInformation(const std::u16string& text, tS
 
 // ---- Holding the board. Holds nest, and each gives back only what it took
 
-// A chip whose header is blank or damaged has no areas, and its items would all be found in that header.
+// Refuses an EEPROM whose header is blank or damaged: it has no areas, and all items would be read from the
+// header itself.
 void tBoardCalibrationManager::holdEEPROM(u32 area, tStatus2& status) {
     if (!isReady(status))
         return;
@@ -244,7 +248,7 @@ void tBoardCalibrationManager::holdEEPROM(u32 area, tStatus2& status) {
     undoOnError(status, [this](tStatus2& own) { releaseEEPROM(own); });
 }
 
-// The next holder expects the area in use to be selected.
+// Selects the area in use, because the next holder of the EEPROM expects that.
 void tBoardCalibrationManager::releaseEEPROM(tStatus2& status) {
     runMerged(status, [this](tStatus2& own) { runtimes_->eeprom.setArea(kSelfCalibrationArea, own); });
     runtimes_->eeprom.releaseRuntime(status);
@@ -258,8 +262,8 @@ void tBoardCalibrationManager::withArea(u32 area, tStatus2& status, tJob<> job) 
     releaseEEPROM(status);
 }
 
-// With the EEPROM held. The whole device cannot be had beside our own runtimes; who needs them afterwards
-// gets new ones.
+// The caller holds the EEPROM. The whole device cannot be reserved while our own runtimes hold parts of it,
+// so they are released. Whoever needs them afterwards gets new ones.
 void tBoardCalibrationManager::whileWritable(tWriteScope scope, tStatus2& status, tJob<> job) {
     using tThis = tBoardCalibrationManager;
     static constexpr nKvDiag100::tStep<tThis> kSteps[] = {
@@ -285,7 +289,7 @@ void tBoardCalibrationManager::whileWritable(tWriteScope scope, tStatus2& status
     nKvDiag100::undoSteps<tThis>(*this, steps, status);
 }
 
-// The driver does not count: the first resume would end it for all.
+// The driver does not count suspensions, and the first resume would end them all. So they are counted here.
 void tBoardCalibrationManager::suspendRouting(tStatus2& status) {
     if (routingSuspensions_ == 0) {
         routingCookie_.emplace(u32{sizeof(u32)}, status);
@@ -294,8 +298,8 @@ void tBoardCalibrationManager::suspendRouting(tStatus2& status) {
     routingSuspensions_ += status.code >= 0;
 }
 
-// A reset or a removal has resumed it already, and ended our hold on the EEPROM. By now it may be suspended
-// for the next holder.
+// A reset or removal of the board has resumed routing already, and ended our hold on the EEPROM. By now the
+// next holder of the EEPROM may have suspended routing again.
 void tBoardCalibrationManager::resumeRouting(tStatus2& status) {
     if (--routingSuspensions_ == 0 && runtimes_->eeprom.holdsEEPROM())
         proxy_->control(kDriverReleaseRouting, &*routingCookie_, nullptr, status);

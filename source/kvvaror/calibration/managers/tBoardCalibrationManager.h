@@ -23,12 +23,13 @@ struct tCalibrationRuntimes {
     tCalPWMRuntimeManager source;
 };
 
-// The manager of a real board of either generation, on the board's own host: its books in the EEPROM, and the
-// course of a calibration. What is measured, and what else goes with it, is the generation's.
+// The calibration manager of a real board, on the board's own host. It runs the steps of a calibration, and
+// keeps its time and temperature in the EEPROM. How the board is measured, and what else is stored, depends
+// on the generation.
 //
-// Whoever holds the EEPROM is the one calibration of the board; an external one holds it from open to close.
-// Results wait in its cache, and what has not been committed ends with the hold: so what fails or is
-// cancelled stores nothing.
+// Only one calibration of a board can run, because it holds the EEPROM; an external one does so from open to
+// close. Results wait in the EEPROM's cache, and what has not been committed is dropped when the hold ends.
+// So a calibration that fails or is cancelled stores nothing.
 class tBoardCalibrationManager : public tBaseVaroCalibrationManager {
   public:
     ~tBoardCalibrationManager() override { cancelOpenCalibration(); }
@@ -36,7 +37,7 @@ class tBoardCalibrationManager : public tBaseVaroCalibrationManager {
     void openExternalCalibration(const std::u16string& password, std::uintptr_t& handle,
                                  tStatus2& status) final;
     void closeExternalCalibration(u32 action, std::uintptr_t& handle, tStatus2& status) final;
-    // Beside an open external calibration these two give kStatusCalibrationAlreadyOpen.
+    // While an external calibration is open, these two give kStatusCalibrationAlreadyOpen.
     void selfCalibrate(tStatus2& status) final;
     void restoreExternalCalibration(tStatus2& status) final;
 
@@ -55,19 +56,19 @@ class tBoardCalibrationManager : public tBaseVaroCalibrationManager {
     };
     explicit tBoardCalibrationManager(const tGeneration& generation) : generation_(generation) {}
 
-    // Measures, against this many volts at input 0 or else against the board's own reference, and writes the
-    // constants to the cache. By now the area is selected, inputs and outputs are held and routing is
-    // suspended. Results out of bounds give kStatusCalibrationFailed.
+    // Measures the board, against this many volts at input 0 or else against its own reference, and writes
+    // the constants to the EEPROM's cache. When it is called, the area is selected, inputs and outputs are
+    // held and routing is suspended. Results out of bounds give kStatusCalibrationFailed.
     virtual void calibrate(std::optional<f64> referenceVolts, tStatus2& status) = 0;
-    // What is stored with the constants, but for the time: to the cache as well.
+    // Writes what is stored with the constants, except the time, to the EEPROM's cache.
     virtual void writeCircumstances(bool isAdjustment, tStatus2& status) = 0;
-    // Of the four bytes of a stored temperature, which are not 0.
+    // Converts the four bytes of a stored temperature, which are not 0.
     virtual f64 toDegrees(u32 stored, tStatus2& status) = 0;
-    // Onto the area in use, with the EEPROM open for writing.
+    // Copies the external calibration's area onto the area in use. The EEPROM is open for writing.
     virtual void copyExternalArea(tStatus2& status) { runtimes_->eeprom.copyArea(status); }
-    // The area in use has new constants on the chip.
+    // Called when the area in use has new constants in the EEPROM itself.
     virtual void announceConstants(tStatus2& status) = 0;
-    // All but the EEPROM's, whatever the status holds.
+    // Releases all runtimes but the EEPROM's, whatever the status holds.
     virtual void releaseRuntimes(tStatus2& status);
     // A manager that overrides releaseRuntimes calls this in its own destructor.
     void cancelOpenCalibration();
@@ -76,7 +77,7 @@ class tBoardCalibrationManager : public tBaseVaroCalibrationManager {
 
   private:
     enum class tAdjustment { kNotAttempted, kFailed, kSucceeded };
-    // How much is put to rest for a write: each includes the next.
+    // What nobody else may use while the EEPROM is written. Each scope includes the next.
     enum tWriteScope { kWithChildren = 0, kWholeDevice = 2, kChipOnly = 3 };
 
     void initialize(nKvRt120::tDriverProxy& proxy, tStatus2& status) final;

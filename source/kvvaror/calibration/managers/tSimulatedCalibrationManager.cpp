@@ -17,7 +17,7 @@ void tSimulatedCalibrationManager::closeExternalCalibration(u32, std::uintptr_t&
     closeHandle(handle, {}, status);
 }
 
-// One unit more than a real board takes.
+// Accepts a password that is one character longer than a real board takes.
 void tSimulatedCalibrationManager::changePassword(const std::u16string&, const std::u16string& newPassword,
                                                   tStatus2& status) {
     if (newPassword.size() > nSylP100::kStringItemUnits)

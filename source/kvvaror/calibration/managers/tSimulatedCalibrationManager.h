@@ -4,7 +4,8 @@
 
 namespace nSylR100 {
 
-// Of a simulated device: it can do what its model can, has nothing stored and changes nothing.
+// The calibration manager of a simulated device: it can do what its model can, has nothing stored and changes
+// nothing.
 class tSimulatedCalibrationManager final : public tBaseVaroCalibrationManager {
   public:
     void openExternalCalibration(const std::u16string& password, std::uintptr_t& handle,

@@ -2,7 +2,8 @@
 
 #include "kvvaror/calibration/qrt/tAORefactorSoftwareCalibrationLibrary.h"
 
-// What the trims are searched by, each on the channels and the range that the library has selected.
+// The measurements with which the codes of trims are searched. Each uses the channels and the range that are
+// selected in the calibration library.
 namespace nSylR100 {
 
 class tLibraryReader : public iInputReader {
@@ -15,7 +16,7 @@ class tLibraryReader : public iInputReader {
     tLibrary& library_;
 };
 
-// The mean of a pair of points: for offsets.
+// Measures the mean between two points, to trim offsets.
 class tAORefactorInputReader final : public tLibraryReader {
   public:
     tAORefactorInputReader(tLibrary& library, i32 positive, i32 negative, u32 filter = 0)
@@ -29,7 +30,7 @@ class tAORefactorInputReader final : public tLibraryReader {
     const u32 filter_;
 };
 
-// Codes for each step of the reference select, by a line through many of them.
+// Measures how many codes one step of the reference select makes, by a line through many steps.
 class tR745GainReader final : public tLibraryReader {
   public:
     tR745GainReader(tLibrary& library, u32 step, u32 points)
@@ -40,7 +41,7 @@ class tR745GainReader final : public tLibraryReader {
     const u32 step_, points_;
 };
 
-// The same, by one of them and 0, with so many milliseconds before each.
+// Measures the same at only one step and at 0, and waits so many milliseconds before each.
 class tR745_50GainReader final : public tLibraryReader {
   public:
     tR745_50GainReader(tLibrary& library, u32 code, u32 wait)
@@ -51,7 +52,7 @@ class tR745_50GainReader final : public tLibraryReader {
     const u32 code_, wait_;
 };
 
-// The volts of one code less the ideal ones, by a PWM whose volts for each percent are known.
+// Measures how far the volts of one code are from the ideal, by a PWM whose volts for each percent are known.
 class tAORefactorCalPWMGainReader final : public tLibraryReader {
   public:
     tAORefactorCalPWMGainReader(tLibrary& library, const tDutySweep& duties, f64 amplitude, f64 idealWidth)
@@ -63,7 +64,7 @@ class tAORefactorCalPWMGainReader final : public tLibraryReader {
     const f64 amplitude_, idealWidth_;
 };
 
-// How far an output swings between a code and its negative.
+// Measures how far an output swings between a code and its negative.
 class tAORefactorAOGainReader final : public tLibraryReader {
   public:
     tAORefactorAOGainReader(tLibrary& library, iAORuntimeManager& outputs, u32 output, i32 code)

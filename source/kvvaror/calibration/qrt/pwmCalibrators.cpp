@@ -8,7 +8,7 @@ namespace nSylR100 {
 using namespace nSylP100;
 
 struct tPWMRecipe {
-    // Where the volts of the PWM's tap come from.
+    // How the volts at the PWM's tap are found.
     enum tAmplitude { kByReference, kByRangeBefore, kAsBefore };
 
     struct tRange {
@@ -81,7 +81,7 @@ void tPWMCalibrator::calibrateInputs(f64 referenceVolts, tStatus2& status) {
         if (source == tPWMRecipe::kByReference) {
             selectInputs(*range, getFirstInput());
             amplitude = library_->measureGain(duties.tap, referenceVolts, status);
-        } else if (source == tPWMRecipe::kByRangeBefore) {  // while its trims are still set
+        } else if (source == tPWMRecipe::kByRangeBefore) {  // while the trims of that range are still set
             selectInputs(*before, getFirstInput());
             amplitude = library_->measureRawGain(duties.tap, status) / getCodesPerVolt(*before);
         }
@@ -93,8 +93,8 @@ void tPWMCalibrator::calibrateInputs(f64 referenceVolts, tStatus2& status) {
     }
 }
 
-// Where a fine trim follows, the coarse one is worked out from one sweep. A code beyond its ends goes round,
-// and the fine trim then finds its target out of reach.
+// If the board has a fine gain trim, the coarse one is computed from a single sweep. A code that does not fit
+// into a byte wraps around, and then the search of the fine trim fails, because its target is out of reach.
 void tPWMCalibrator::trimGains(const tTrims& inputs, const tDutySweep& duties, f64 amplitude,
                                tStatus2& status) {
     constexpr f64 kStepsPerGain = 12'800;

@@ -14,7 +14,8 @@ struct tReferenceSelectRecipe {
     enum tOffset { kCentered, kLowest, kNulled };
     enum tChannels { kAllAtOnce, kOneByOne };
 
-    // How the gain of a range is read: by a sweep in steps of the code, or without points by the code and 0.
+    // How the gain of a range is read: with `points`, by a sweep in steps of `code`; without, at `code` and
+    // at 0.
     struct tRange {
         const nSylRLP100::tScaledRange* range;
         u32 code, points;
@@ -29,7 +30,7 @@ struct tReferenceSelectRecipe {
         }
     };
 
-    tRange reference;  // in an adjustment
+    tRange reference;  // used to measure the reference
     std::span<const tRange> ranges;
     i32 outputCode;   // this and its negative...
     f64 outputSwing;  // ...lie so many codes of an input apart
@@ -160,8 +161,8 @@ void tReferenceSelectCalibrator::calibrateInputs(f64 referenceVolts, tStatus2& s
     trimFilterOffsets(status);
 }
 
-// What counts is the difference to the coarse offset without a filter, so all else must be as it was for
-// that.
+// The driver uses only the difference between this trim and the coarse offset trim without a filter. So all
+// other trims are set as they were when the latter was searched.
 void tReferenceSelectCalibrator::trimFilterOffsets(tStatus2& status) {
     constexpr u32 kKinds[] = {kMode1OffsetTrim, kMode2OffsetTrim};
     const std::size_t filters = runtimes_->descriptor.aiRecord->converter->frontEnd->filterCutoffs.size();

@@ -6,8 +6,8 @@ namespace nSylR100 {
 
 struct tReferenceSelectRecipe;
 
-// For the boards that can put any 200th of their reference before the inputs. They have outputs too, which
-// are trimmed through input 0 and end at 0 V.
+// For the boards that can connect any multiple of 1/200 of their reference to the inputs. They have outputs
+// too, which are trimmed through input 0 and end at 0 V.
 class tReferenceSelectCalibrator : public tSylvarBoardCalibrator {
   protected:
     explicit tReferenceSelectCalibrator(const tReferenceSelectRecipe& recipe);

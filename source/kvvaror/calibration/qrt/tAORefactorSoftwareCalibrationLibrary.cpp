@@ -6,7 +6,7 @@ namespace {
 
 using tLibrary = tAORefactorSoftwareCalibrationLibrary;
 
-// A straight line for each channel.
+// Fits a straight line for each channel.
 class tLineFits {
   public:
     explicit tLineFits(std::size_t channels) : y_(channels) {}

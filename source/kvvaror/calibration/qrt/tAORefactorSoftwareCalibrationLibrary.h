@@ -13,13 +13,14 @@ struct tDutySweep {
     u32 wait;  // milliseconds, at each
 };
 
-// The measurements of an older board: means of the selected inputs at the selected range, in codes as they
-// arrive, and what its calibration source adds to that. Its small arrays may throw.
+// The measurements with which an older board is calibrated: means of the selected inputs at the selected
+// range, in codes as they arrive, also while the board's calibration source steps through its values. They
+// allocate small arrays, and throw when memory runs out.
 class tAORefactorSoftwareCalibrationLibrary {
     using tStatus2 = nKvDiag100::tStatus2;
 
   public:
-    // Of the burst its divisor and samples count.
+    // Of the burst only the divisor and the number of samples are used.
     tAORefactorSoftwareCalibrationLibrary(iAIRuntimeManager& inputs, tCalPWMRuntimeManager& source,
                                           const tAIMeasurement& burst)
         : inputs_(inputs), source_(source), burst_(burst) {}
@@ -32,17 +33,17 @@ class tAORefactorSoftwareCalibrationLibrary {
 
     static constexpr u32 kWholeReference = 200;
     void setReference(u32 code, u32 wait, tStatus2& status);
-    // Codes for each step of the reference select, from 0 upward.
+    // How many codes one step of the reference select makes, measured from 0 upward.
     tReadings sweepReference(u32 step, u32 points, tStatus2& status);
 
     // ---- Boards with a PWM
 
     void idle(tStatus2& status) { source_.setValue(0, status); }
-    // Volts for each percent, against the board's reference; by the first channel.
+    // The PWM's volts for each percent, compared with the board's reference through the first channel.
     f64 measureGain(i32 tap, f64 referenceVolts, tStatus2& status);
-    // Codes for each percent, by the first channel.
+    // The codes that one percent makes, measured by the first channel.
     f64 measureRawGain(i32 tap, tStatus2& status);
-    // The same by every channel.
+    // The same, measured by every channel.
     tReadings sweep(const tDutySweep& duties, tStatus2& status);
 
   private:

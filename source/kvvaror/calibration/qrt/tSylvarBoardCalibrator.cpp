@@ -54,7 +54,8 @@ f64 tSylvarBoardCalibrator::getCodesPerVolt(const tScaledRange& range) const {
     return (u32{1} << bits) / (range.maximum.toDouble() - range.minimum.toDouble());
 }
 
-// A voltage that is not there says nothing, nor does one at which the untrimmed converter is at its end.
+// Fails if no voltage is connected, or if it takes the untrimmed converter to the end of its range: in both
+// cases the codes tell nothing.
 f64 tSylvarBoardCalibrator::measureCodeWidth(const tScaledRange& range, f64 knownVolts, tStatus2& status) {
     selectInputs(range, getFirstInput());
     const f64 known = library_->measure(kPointConnector, kPointConnectorReturn, status).front();

@@ -19,7 +19,8 @@ class tSylvarBoardCalibrator : public virtual nKvBroker100::tObject {
   public:
     // Both are borrowed.
     void initialize(tCalibrationRuntimes& runtimes, iCaldacRuntimeManager& caldacs);
-    // Against the board's reference as it is stored, or as it compares with so many volts at input 0.
+    // Both calibrate against the board's own reference: the first takes its stored value, the second compares
+    // it with so many volts at input 0.
     void selfCalibrate(tStatus2& status) { run(std::nullopt, status); }
     void externalCalibrate(f64 volts, tStatus2& status) { run(volts, status); }
 
@@ -33,7 +34,7 @@ class tSylvarBoardCalibrator : public virtual nKvBroker100::tObject {
     virtual void writeReference(f64 volts, tStatus2& status) = 0;
     virtual void calibrateInputs(f64 referenceVolts, tStatus2& status) = 0;
     virtual void calibrateOutputs(tStatus2&) {}
-    // Whatever the status holds.
+    // Called at the end, whatever the status holds.
     virtual void finish(tStatus2&) {}
 
     // The trims of some channels that serve one range.
@@ -53,15 +54,15 @@ class tSylvarBoardCalibrator : public virtual nKvBroker100::tObject {
     tTrims selectInputs(const tScaledRange& range, std::span<const u32> channels);
     std::span<const u32> getInputs() const { return inputs_; }
     std::span<const u32> getFirstInput() const { return getInputs().first(1); }
-    // Ideal, of samples as they arrive.
+    // The ideal value, for samples as they arrive.
     f64 getCodesPerVolt(const tScaledRange& range) const;
-    // Volts for each code, by a known voltage at input 0.
+    // The volts of one code, measured with a known voltage at input 0.
     f64 measureCodeWidth(const tScaledRange& range, f64 knownVolts, tStatus2& status);
 
     bool hasTrim(u32 kind, u32 section) const;
     void setTrim(const tTrims& trims, u32 kind, u8 code, tStatus2& status);
     void centerTrims(const tTrims& trims, tStatus2& status);
-    // To the codes that have been found for them.
+    // Sets the trims to the codes that have been found for them.
     void loadTrims(const tTrims& trims, tStatus2& status);
     std::vector<u8> search(const tTrims& trims, u32 kind, iInputReader& reader, f64 target, tStatus2& status);
     void store(const tTrims& trims, u32 kind, std::span<const u8> codes, tStatus2& status);

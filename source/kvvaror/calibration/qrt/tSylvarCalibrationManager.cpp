@@ -24,7 +24,7 @@ void tSylvarCalibrationManager::calibrate(std::optional<f64> referenceVolts, tSt
         calibrator->selfCalibrate(status);
 }
 
-// The temperature is stored as its sensor gives it, but for 0, which stands for "never" and goes one step up.
+// The temperature is stored as its sensor gives it. Only 0 is stored as 1, because 0 stands for "never".
 void tSylvarCalibrationManager::writeCircumstances(bool, tStatus2& status) {
     using namespace nSylRLP100::nProductID;
     constexpr u32 kMarkedProducts[] = {kPCI_R740, kPCI_R741, kPCI_R745, kPCI_R750, kPXI_R750};
@@ -53,9 +53,9 @@ f64 tSylvarCalibrationManager::toDegrees(u32 stored, tStatus2& status) {
     return tLM50CalibrationTemperature({}, &scalar).convertRaw(static_cast<i32>(stored), status);
 }
 
-// On the small chip an area's time and temperature lie outside it. Whatever has become of the copy, the
-// controllers must forget what they have loaded; they do so when loading is disabled, which is kept short for
-// the sake of a task that commits just now.
+// In the smaller EEPROMs an area's time and temperature lie outside the area, so they are copied separately.
+// Even if the copy fails, the controllers must forget the trims that they have loaded. They do so when
+// loading is disabled. It is enabled again at once, because a task may be committing now.
 void tSylvarCalibrationManager::copyExternalArea(tStatus2& status) {
     reserveCaldacs(status);
     if (status.code < 0)
@@ -74,7 +74,8 @@ void tSylvarCalibrationManager::copyExternalArea(tStatus2& status) {
     caldacs_->enableLoading(status);
 }
 
-// Tasks load their trims through the cache: what has not reached the chip must be gone before one can commit.
+// Tasks load their trims through the EEPROM's cache. So the cache drops what has not reached the chip before
+// a task can commit.
 void tSylvarCalibrationManager::releaseRuntimes(tStatus2& status) {
     if (caldacs_ != nullptr && caldacs_->isReserved()) {
         runMerged(status, [this](tStatus2& own) { runtimes_->eeprom.invalidateCache(own); });

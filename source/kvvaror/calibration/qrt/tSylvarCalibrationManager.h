@@ -5,7 +5,8 @@
 
 namespace nSylR100 {
 
-// Of an older board. Its constants are the codes of trims, which tasks load from the EEPROM when they commit.
+// The calibration manager of an older board. Its constants are the codes of trims, which tasks load from the
+// EEPROM when they commit.
 class tSylvarCalibrationManager final : public tBoardCalibrationManager {
   public:
     tSylvarCalibrationManager()

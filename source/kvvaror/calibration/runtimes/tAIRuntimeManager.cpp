@@ -267,7 +267,7 @@ tInterleavedSamples tAIRuntimeManager::read(tStatus2& status) {
             if (inputs_.hasDMA || !step.isForDMA)
                 runtime_.control(blocks_->ids[step.primitive], step.*code, nullptr, nullptr, own);
             if (step.primitive == tBlocks::kSubsystem && step.*code == kControlCommit && own.code >= 0)
-                runtime_.get(own)->synchronize(own);  // before anything is built on it
+                runtime_.get(own)->synchronize(own);  // before the next steps rely on the commit
         };
     };
     if (scans_ == 0)
@@ -282,7 +282,7 @@ tInterleavedSamples tAIRuntimeManager::read(tStatus2& status) {
     return status.code >= 0 ? samples_ : tInterleavedSamples{};
 }
 
-// It is the stream that must stay while the read waits in it, also when the way there is the proxy.
+// Keeps the stream in place while the read waits in it, also when the read goes through the proxy.
 void tAIRuntimeManager::fetch(tStatus2& status) {
     constexpr u32 kTimeout = 3000;  // milliseconds
     nKvRt110::iRuntime& runtime = *runtime_.get(status);

@@ -7,8 +7,8 @@
 
 namespace nSylR100 {
 
-// Single codes to the outputs, each with a DAC and a writer of its own. All are reserved before the first is
-// touched.
+// Writes single codes to the outputs. Each output has a DAC and a writer of its own. All are reserved before
+// the first is touched.
 class tAORefactorRuntimeManager final : public iAORuntimeManager {
   public:
     explicit tAORefactorRuntimeManager(const tCalibrationTarget& target)

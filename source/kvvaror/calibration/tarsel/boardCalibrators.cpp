@@ -13,7 +13,7 @@ struct tCalibrationRecipe {
     };
 
     tPWMSweep linearity;
-    u32 referenceSamples;  // in an adjustment
+    u32 referenceSamples;  // used to measure the reference
     std::span<const tStep> ranges;
     bool hasOwnLoopbacks;  // each output is read by the input of its number, else all by input 0
     u32 outputPoints;

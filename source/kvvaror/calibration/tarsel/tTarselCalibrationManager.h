@@ -5,7 +5,8 @@
 
 namespace nSylR100 {
 
-// Of a newer board. Its constants are used by the experts, so new ones go into the configuration store too.
+// The calibration manager of a newer board. Its constants are used by the experts, so new ones go into the
+// configuration store too.
 class tTarselCalibrationManager final : public tBoardCalibrationManager {
   public:
     tTarselCalibrationManager()

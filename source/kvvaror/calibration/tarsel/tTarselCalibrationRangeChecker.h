@@ -5,8 +5,9 @@
 
 namespace nSylR100 {
 
-// Whether what was measured can be true of a board that is in order. Index 0 is the offset, 1 the gain; the
-// bounds are not part of what they accept, nor is what is not a number. An output's mode is its reference.
+// Checks whether measured constants are possible on a board that works. Index 0 is the offset, 1 the gain. A
+// value that lies on a bound is refused, and so is one that is not a number. An output's mode is its
+// reference.
 struct tTarselCalibrationRangeChecker {
     static bool checkAICoefficient(f64 value, const nSylRLP100::tScaledRange& range, u32 index,
                                    const nSylRLP100::tBoardDescriptor& descriptor,

@@ -5,7 +5,7 @@
 
 namespace nSylR100 {
 
-// By the line of input 0 at +-10 V that is in use, which it reads from the EEPROM each time.
+// Uses the present constants of input 0 at +-10 V, which it reads from the EEPROM each time.
 class tTarselCalibrationTemperatureDataScalar final : public iCalibrationTemperatureDataScalar {
   public:
     tTarselCalibrationTemperatureDataScalar(nKvRt120::tDriverProxy& proxy,

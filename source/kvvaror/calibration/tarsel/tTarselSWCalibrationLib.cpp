@@ -64,7 +64,8 @@ tLib::tTarselSWCalibrationLib(tCalibrationRuntimes& runtimes) : runtimes_(runtim
 
 // ---- The inputs
 
-// The PWM's filter settles in proportion to the step; from where it starts is not known.
+// The time in which the PWM's filter settles is proportional to the change of the duty. The duty before the
+// first step is not known, so that step takes the longest time.
 void tLib::calibrateLinearity(const tPWMSweep& sweep, tStatus2& status) {
     std::vector<f64> duties;
     for (const f64 percent : sweep.duties) {
@@ -98,7 +99,8 @@ void tLib::readReferenceVoltage(tStatus2& status) {
     referenceVolts_ = volts;
 }
 
-// A known voltage that is not there, or the wrong way round, gives a reference that no gain goes with.
+// If the known voltage is missing or reversed, the reference comes out so wrong that every gain is refused
+// later.
 void tLib::measureReference(f64 knownVolts, u32 samples, tStatus2& status) {
     const auto read = [&](i32 positive, i32 negative) {
         return measureLinearized(positive, negative, k10V, samples, 1, status).front();
@@ -189,7 +191,7 @@ void tLib::calibrateAnalogOutputs(u32 points, tStatus2& status) {
     runtimes_.inputs.read(status);
 }
 
-// So many outputs from the first on, read by as many inputs from 0 on. The last point is not fitted.
+// Calibrates `count` outputs from `first` on, read by as many inputs from 0 on. The last point is not fitted.
 void tLib::calibrateOutputs(u32 first, u32 count, i32 source, u32 points, tStatus2& status) {
     const nSylRLP100::tAOCapabilityRecord& record = *runtimes_.descriptor.aoRecord;
     const bool isScaled = record.fixedRange != nullptr && record.fixedRange->isEnabled;
@@ -269,7 +271,7 @@ void tLib::idlePWM(tStatus2& status) {
     waitMilliseconds(kIdleWait, status);
 }
 
-// So many channels from 0 on.
+// `channels` is their number, from channel 0 on.
 void tLib::configure(i32 positive, i32 negative, const tScaledRange& range, u32 samples, std::size_t channels,
                      tStatus2& status) {
     runtimes_.inputs.configure({positive, negative, range, kTimebaseDivisor, samples},
@@ -286,7 +288,7 @@ tLib::tByChannel tLib::measureAverages(i32 positive, i32 negative, const tScaled
     return codes;
 }
 
-// A converter at its end shows that end, whatever volts are at its input.
+// Refuses a code at the end of the converter's range: the voltage may lie anywhere beyond it.
 void tLib::refuseClipped(f64 code, tStatus2& status) const {
     const f64 halfScale = u32{1} << (runtimes_.descriptor.aiRecord->converter->parameters->resolution - 1);
     if (code <= -halfScale || code >= halfScale - 1)
@@ -325,7 +327,7 @@ tFittedLine& tLib::getLine(u32 channel, const tScaledRange& range, tStatus2& sta
     return channels_[channel].ranges.front();
 }
 
-// Nobody checks a cubic against bounds, but it must be a number.
+// The coefficients of a cubic have no bounds, but must be finite numbers.
 void tLib::writeCoefficient(const tCalibrationItem& item, f64 value, tStatus2& status) {
     f32 stored = static_cast<f32>(value);
     if (!std::isfinite(stored))

@@ -14,11 +14,11 @@ struct tCalibrationRuntimes;
 struct tLinearityTable {
     std::vector<f64> measured, ideal;
 
-    // Straight between two points, and with the error of the last one beyond the ends.
+    // Interpolates between two points, and beyond the ends applies the error of the last one.
     f64 linearize(f64 code, nKvDiag100::tStatus2& status) const;
 };
 
-// The PWM as near to a wish as its ticks allow.
+// The setting of the PWM that comes closest to a duty and a frequency.
 struct tPWMSetting {
     static constexpr f64 kClock = 40e6;
 
@@ -61,7 +61,7 @@ class tTarselSWCalibrationLib {
     void measureReference(f64 knownVolts, u32 samples, tStatus2& status);
     f64 getReferenceVoltage() const { return referenceVolts_; }
 
-    // At the sweep's one duty.
+    // Uses the only duty of the sweep.
     void calibrateFromReference(const tPWMSweep& sweep, tStatus2& status);
     void measureAmplitude(const tPWMSweep& sweep, tStatus2& status);
     void calibrateRange(const tPWMSweep& sweep, tStatus2& status);
