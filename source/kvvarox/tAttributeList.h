@@ -4,7 +4,7 @@
 
 namespace nSylX100 {
 
-// The attributes of an expert, named once, behind them among its members:
+// Lists the attributes of an expert, and stands behind them among its members:
 //     tAttributeList attributes_{{&rate_, &divisor_}, {&maximumRate_}};
 class tAttributeList : public iAttributeProvider {
   public:

@@ -44,7 +44,7 @@ class tRange {
     f64k low_, high_;
 };
 
-// Along the line through the ends of both ranges; those of `from` differ.
+// Maps a value along the line through the ends of both ranges. The ends of `from` must differ.
 f64 mapBetweenRanges(f64 value, const tRange& from, const tRange& to, nKvDiag100::tStatus2& status);
 
 // Both stop at the ends of a u32 and give 0 for a NaN. Halves round up.

@@ -28,7 +28,7 @@ inline i32 getClockWaitMode(i32 waitMode) {
                                     : kByInterrupt;
 }
 
-// So many waits of a single-point loop are never checked for lateness.
+// At least so many waits at the start of a single-point loop are not checked for lateness.
 inline constexpr u32 kLeastUncheckedClocks = 10;
 
 }  // namespace nSylX100

@@ -31,7 +31,7 @@ class tConnectionChannelExpert final : public tChannelExpert {
     tAttributeList attributes_{{}, {&positive_, &negative_, &connector_, &accessory_}};
 };
 
-// Its device is the accessory. The parent must be an iCapsProvider: kStatusObjectMissing.
+// Its device is the accessory. A parent that is no iCapsProvider gives kStatusObjectMissing.
 class tConnectionExpert final : public tChainedDeviceExpert {
   public:
     using tChainedDeviceExpert::queryDeviceAttributePtr;

@@ -13,7 +13,7 @@ namespace {
 
 constexpr std::u16string_view kInputPrefix = u"ai";
 
-// Empty where the board has only one.
+// The name of the connector that has this input; empty where the board has only one.
 std::u16string_view findConnector(const nSylRLP100::tBoardDescriptor& board, const tName& input,
                                   tStatus2& status) {
     const std::span<const nSylRLP100::tPinRecord> pins = board.routingRecord->aiPins;

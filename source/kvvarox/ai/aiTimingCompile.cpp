@@ -5,8 +5,8 @@
 #include "kvvarox/rangeDescriptions.h"
 #include "kvvarox/waitModes.h"
 
-// From the timing attributes to routes and to the timing engine's block. Every field that a compile can write
-// is written by each one, and all sources come by routes.
+// Turns the timing attributes into routes and into the timing engine's settings block. Every compile writes
+// all fields that any compile writes, and all sources come by routes.
 namespace nSylX100 {
 
 namespace {
@@ -15,7 +15,8 @@ constexpr i32 kScansByClock = 3;                                   // timingMode
 constexpr i32 kUntilStopped = 1, kCountedScans = 2;                // acquisitionKind
 constexpr u32 kTimeMask = 0x3FFFFFFF, kInMilliseconds = 1u << 31;  // auxiliaryCount
 
-// Down, so that the rate achieved is never below the one asked for; but not for an error in the last digits.
+// Rounds a divisor down, so that the rate achieved is never below the one asked for. But an error in the last
+// digits of the ratio does not count.
 u32 roundToU32(f64 ratio) {
     constexpr f64 kTolerance = 1e-7;
     return nSylRLP100::clampToInteger<u32>(ratio + kTolerance);
@@ -82,13 +83,15 @@ const tAttribute<tName>* tAISampleLevelTimingExpert::routeSampleAndConvertClocks
     convertTimebase_.specifyRoute(nTerminal::kAISampleClockTimebase, nTerminal::kAIConvertClockTimebase,
                                   kSignalUnchanged, status);
 
-    // It reads back as 0, which is no rate to warn of or to size a buffer by.
+    // The rate of an external clock that the user has not told reads back as 0. It must cause no warning and
+    // set no buffer size.
     if (external != nullptr && rate_.isDefault(status))
         rate = {};
     return external;
 }
 
-// The converter may keep up beyond its limit; an accessory that scans cannot.
+// A rate above the converter's limit gives a warning, because the converter may keep up. With an accessory
+// that scans it is an error, because the accessory cannot.
 void tAISampleLevelTimingExpert::checkRate(const tAITiming& timing, const tScanningTiming& scanning,
                                            tStatus2& status) const {
     if (isOnDemand() || !timing.rate.isSet())

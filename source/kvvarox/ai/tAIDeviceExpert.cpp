@@ -39,8 +39,8 @@ void tAIDeviceExpert::identifyDevice(const IkelmObjectEZPtr& device, tStatus2& s
     if (status.code < 0)
         return;
 
-    // Only a driver that has to measure the board's memory stores its size. One block of it is always under
-    // way.
+    // Only a driver that has to measure the board's memory stores its size. One block of a large memory is
+    // always in transfer, so it does not count.
     u32 memory = 0;
     nKvDiag100::runDropped(
         [&](tStatus2& own) { memory = device.getU32Property(nKelm100::kAIMemoryBytes, own); });

@@ -52,7 +52,7 @@ class tAIDeviceExpert final : public nKvExpert200::iDeviceExpert,
     tAIDeviceAttributes attributes_;
     tVaroAttributeMap attributeMap_;
 
-    // Those that borrow stand behind those that lend.
+    // Each of these may use those above it, which are destroyed after it.
     std::unique_ptr<iTerminalUtilities> terminalUtilities_;
     std::unique_ptr<iAICalibrationDataRetriever> retriever_;
     std::unique_ptr<tAIDigitizerSubExpert> digitizer_;

@@ -84,7 +84,7 @@ void tAISampleLevelTimingExpert::getSupportedSyncStrategies(nKvExpert200::iItemA
 tAITiming tAISampleLevelTimingExpert::analyzeTiming(tStatus2& status) {
     if (!isReady(status))
         return {};
-    analogTrigger_.resetClaims();  // a refused compile leaves its own behind
+    analogTrigger_.resetClaims();  // a refused compile leaves its claims behind
     forgetCoercions(status);
     sampleAttributes_.forgetCoercions(status);
     otherAttributes_.forgetCoercions(status);

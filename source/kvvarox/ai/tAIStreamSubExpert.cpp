@@ -34,7 +34,7 @@ const tFIFORequest& findFIFORequest(i32 condition) {
     return found != std::end(kFIFORequests) ? *found : kFIFORequests[0];
 }
 
-// The samples that an interrupt surely finds, in whole words and never none.
+// How many samples an interrupt surely finds in the FIFO: a number of whole words, at least one.
 u32 getInterruptBlockSize(const tAITransferPlan& plan) {
     constexpr nSylRLP100::tBusKind kBusOfShortBlocks{5};  // no model is made for it
     constexpr u64 kShortBlock = 512;
@@ -62,8 +62,8 @@ u32 getTapWaiterMode(i32 waitMode) {
     return waitMode == kWaitBlocking ? kWaiting : waitMode == kWaitYield ? kYielding : kPolling;
 }
 
-// An on-demand record has more scans than the one that is wanted: a converter that lags gives stale ones
-// first, any other gives what the shortest record has after it.
+// An on-demand record has more scans than the one that is wanted. A converter that lags first gives old
+// scans, which are skipped. Any other gives surplus scans afterwards, because a record has a least length.
 void setSkipping(nSylR100::tAIImmediateTapSettings& tap, const tAITransferPlan& plan) {
     const nSylRLP100::tAIRecord& input = plan.device.getInput();
     const bool isSimultaneous = !input.converter->frontEnd->isMultiplexed;
@@ -97,7 +97,7 @@ void tAIStreamSubExpert::initialize(iTaskFacade* task, const tAIBoard& device, t
     if (status.code < 0)
         return;
 
-    // Who works with whom is the same in every compile.
+    // The blocks refer to each other in the same way in every compile.
     interruptTap_.settings.bufferSupervisorID = paths_.buffer.getPrimitiveID();
     interruptTap_.settings.fifoSupervisorID = dmaTap_.settings.fifoSupervisorID = fifo_.getPrimitiveID();
     dmaTap_.settings.dmaChannelSupervisorID = paths_.dma->getTapParameterA(status);
@@ -186,7 +186,7 @@ void tAIStreamSubExpert::configureDMAExpert(const tAITransferPlan& plan, tStatus
     applyWaitMode(*paths_.dma, plan.attributes.waitMode.getCoercedValue(),
                   plan.attributes.sleepTime.getCoercedValue(), status);
 
-    // What the board's memory can hold of a long record need not fit the host's too.
+    // The part of a long record that the board's memory can hold need not fit into the host's buffer.
     const bool canWaitOnBoard =
         plan.device.hasLargeMemory() && timing.isFinite && !plan.allowsOverwriting() &&
         timing.samplesPerChannel > kBufferBesideLargeMemory &&

@@ -26,7 +26,7 @@ struct tAITiming {
     tTimedLoopSignal loopSignal = kNoLoopSignal;
     f64k firstChannelTime, channelRate;  // of a board that converts one channel after the other
 
-    // Of hardware-timed single point.
+    // Only for hardware-timed single point.
     i32 clockWaitMode = kWaitBlocking;
     u32 uncheckedClocks = 0;
     u32 isLatenessAWarning = 0;
@@ -52,7 +52,7 @@ class tAITimingExpert : public tTimingExpert {
     // Files the timing engine's block. `isLoopElsewhere`: a timed loop follows the tap, not the engine.
     virtual void commitSettings(bool isOwnedByProcess, bool isLoopElsewhere, tStatus2& status) = 0;
 
-    // Neither a trigger nor a read starts the acquisition.
+    // True when neither a trigger nor a read starts the acquisition.
     virtual bool isImmediateStart() const = 0;
     virtual void addStartControlOperations(tControlAdder&, tStatus2&) {}
     virtual void addStopControlOperations(tControlAdder&, tStatus2&) {}

@@ -116,7 +116,7 @@ u32 tAITransferPlan::getAutomaticBufferSize() const {
         std::clamp<u64>(size, nKvBufX100::kSmallestAutomaticBuffer, std::numeric_limits<u32>::max()));
 }
 
-// Only a tap can wait for an interrupt, and only a buffer can be slept on.
+// A read can wait for an interrupt only without a buffer, and can sleep only with one.
 void tAITransferPlan::chooseWaitMode(tStatus2& status) {
     tAttribute<i32>& mode = attributes.waitMode;
     const bool hasClockInterrupt = timing.isSinglePoint && timing.clockWaitMode == kWaitBlocking;
@@ -164,7 +164,8 @@ void tAITransferPlan::chooseDetails(u32 bytesPerScan, tStatus2& status) {
         attributes.overwriteMode.setCoercedValue(overwrites ? kOverwrite : kDoNotOverwrite, status);
 }
 
-// Half a FIFO at a time, unless the buffer is smaller than that or somebody waits for a slow granule.
+// An interrupt comes for each half of the FIFO, unless the buffer is smaller than that or the application
+// waits for transfer granules at a slow rate.
 void tAITransferPlan::chooseInterruptCondition(tStatus2& status) {
     constexpr f64 kSlowRate = 1000;
     if (requested_.condition.isSet) {
@@ -209,7 +210,7 @@ void tAITransferPlan::chooseDMACondition(tStatus2& status) {
     }
     checkBufferForGranule(getBufferSize(), kInputTransferGranule, timing.transferGranule, status);
 
-    // The FIFO counts words.
+    // The FIFO counts words, so its threshold must be a whole number of them.
     const u32 samplesPerWord = device.getSamplesPerWord();
     values.threshold = (values.threshold + 1) / samplesPerWord * samplesPerWord;
 }

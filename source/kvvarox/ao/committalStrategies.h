@@ -30,7 +30,7 @@ class tUpdateRateCommittalStrategy final : public nKvExpert200::iAttributeCommit
 // Connects the reference of all the board's DACs to ground, and back.
 class tGroundDACReferenceCommittalStrategy final : public nKvExpert200::iAttributeCommittalStrategy {
   public:
-    // The first commit after it is sent whatever the one before has sent.
+    // After this call the first commit is sent to the board, even if it repeats the last value.
     void configure(iTaskFacade* task, u32 dacPrimitiveID, bool isAllowed);
 
     u32 commit(iAttribute& attribute, tStatus2& status) override;

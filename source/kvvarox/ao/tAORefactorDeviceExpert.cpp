@@ -107,7 +107,7 @@ iChannelExpert* tAORefactorDeviceExpert::createChannel(
     return status.code >= 0 ? channels_.emplace_back(std::move(channel)).get() : nullptr;
 }
 
-// Of an output that the task can still take.
+// Finds the number of an output, which the task must still be able to take.
 u32 tAORefactorDeviceExpert::findChannelNumber(const tName& name, const tName& physicalName,
                                                tStatus2& status) const {
     const auto outputs = device_.board->routingRecord->aoChannels;

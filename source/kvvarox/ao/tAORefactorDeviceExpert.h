@@ -71,7 +71,7 @@ class tAORefactorDeviceExpert : public nKvExpert200::iDeviceExpert,
                                    &queries_[1].names, &queries_[1].any}};
     tAOSharedValues shared_;  // from the analysis to the compile
 
-    // Those that borrow stand behind those that lend.
+    // Each of these may use those above it, which are destroyed after it.
     std::unique_ptr<iTerminalUtilities> terminalUtilities_;
     std::unique_ptr<iAOCalibrationDataRetriever> retriever_;
     tAORefactorTimingExpert timing_;

@@ -137,7 +137,8 @@ const tAttribute<tName>* tAORefactorTimingExpert::routeSampleClock(const tAOTimi
     return nullptr;
 }
 
-// Beyond their own limit the DACs only settle worse; but the engine needs its ticks to load them.
+// A rate above the DACs' own limit gives a warning, because they only settle less well. A rate that leaves
+// the timing engine too few ticks to load them is an error.
 void tAORefactorTimingExpert::checkUpdateRate(u32 channelCount, f64k timebaseRate, tStatus2& status) {
     constexpr u32 kTicksPerChannel = 3, kTicksPerUpdate = 2;
     constexpr f64 kNoise = 1e-12;

@@ -26,7 +26,7 @@ void tAOStreamSubExpert::initialize(const tAOBoard& device, u32 dacPrimitiveID, 
     if (status.code < 0)
         return;
 
-    // Who works with whom is the same in every compile.
+    // The blocks refer to each other in the same way in every compile.
     tryAllocate(&status.code, [&] {
         immediateWriter_.settings.factoryClassName = "nSylR100::tAOImmedWriterFactory";
         interruptWriter_.settings.factoryClassName = "nSylR100::tAOInterruptWriterFactory";
@@ -50,7 +50,8 @@ u32 tAOStreamSubExpert::compile(const tAOTransferPlan& plan, tAORefactorTimingEx
     return plan.isByInterrupts() ? compileInterruptPath(plan, status) : compileDMAPath(plan, status);
 }
 
-// Whom a stream asks how far the output has come; nobody when the board plays from its own memory.
+// The control code by which a stream asks how far the output has come. There is none when the board plays
+// from its own memory.
 nKvRt100::tControlOperation tAOStreamSubExpert::getUpdateCounter(const tAOTransferPlan& plan) const {
     if (plan.isOnlyOnboard)
         return {nKvRt100::kNoPrimitiveID, 0};
@@ -62,7 +63,8 @@ nKvRt100::tControlOperation tAOStreamSubExpert::getUpdateCounter(const tAOTransf
 u32 tAOStreamSubExpert::compileInterruptPath(const tAOTransferPlan& plan, tStatus2& status) {
     constexpr u32 kMostBytesPerInterrupt = 100'000;
     paths_.keepOnly({&interruptWriter_}, status);
-    // What plays from the board's memory goes there whole, and nothing needs more than the task has.
+    // Samples that the board plays from its own memory are moved there as a whole. Otherwise no size need
+    // exceed the task's samples.
     const auto fitToTask = [&](u32 bytes) {
         return plan.isOnlyOnboard           ? plan.getBufferBytes()
                : plan.timing.isContinuous() ? bytes

@@ -19,7 +19,7 @@ class tAOStreamSubExpert {
         paths_.addTerminals(collector, provided, status);
     }
 
-    // Those of the writer in use and of its buffer.
+    // The control operations of the writer in use and of its buffer.
     void addCommitControlOperations(tControlAdder& adder, tStatus2& status);
     void addStartControlOperations(tControlAdder& adder, tStatus2& status);
     void addStopControlOperations(tControlAdder& adder, tStatus2& status);

@@ -10,7 +10,7 @@ namespace nSylX100 {
 
 namespace {
 
-// Those that a FIFO has, in the order in which the timing record counts them.
+// The request conditions of a FIFO, in the order in which the timing record counts them.
 constexpr i32 kFIFOConditions[]{kRequestOneSample, kRequestHalfFIFO, kRequestWholeFIFO};
 
 }  // namespace
@@ -46,7 +46,7 @@ void tAOTransferPlan::sizeBuffers(tStatus2& status) {
                   .add(kItemBufferSize, getBufferSize() * channelCount));
 }
 
-// A FIFO has the size that it has; of a large memory a task may use less.
+// The size of a FIFO is fixed; of a large memory a task may use less.
 void tAOTransferPlan::sizeOnboardBuffer(tStatus2& status) {
     tAttribute<u32>& size = attributes.onboardBufferSize;
     const u32 largest = device.memory / channelCount;
@@ -93,12 +93,12 @@ void tAOTransferPlan::refuseOnboardSize(const nKvExpert200::tReportValue& allowe
               .add(kItemAllowedValues, allowed));
 }
 
-// In bytes; of a large memory only.
+// Half the window in bytes. Only for a board with a large memory.
 u32 tAOTransferPlan::getHalfWindow() const {
     return std::min(memoryWindow_ / 2, device.getOutput().outputWindow->halfLevelInBytes);
 }
 
-// In updates.
+// Half the buffer on the board, in updates.
 u32 tAOTransferPlan::getHalfBuffer() const {
     u32 half = attributes.onboardBufferSize.getCoercedValue() / 2;
     if (device.hasLargeMemory())
@@ -113,7 +113,7 @@ u32 tAOTransferPlan::getConditionBytes() const {
     return std::max(bytes, device.getOutput().sampleSizeInBytes);
 }
 
-// More bytes than can be counted are more than will ever go out.
+// A total that does not fit into 64 bits becomes the largest one that does. So many bytes will never go out.
 u64 tAOTransferPlan::getTotalBytes() const {
     return std::min(timing.samplesPerChannel, std::numeric_limits<u64>::max() / updateSize) * updateSize;
 }
@@ -218,7 +218,8 @@ void tAOTransferPlan::sizeRefill(tStatus2& status) {
         raise(status, kStatusBufferTooSmall);
 }
 
-// The board fills a last word up. From its own memory it would play the filling too, in every round.
+// The board fills up the last word of the samples. When it repeats them from its own memory, it would play
+// the filling too.
 void tAOTransferPlan::checkGranularity(tStatus2& status) const {
     const u32 granularity = device.getOutput().transferGranularity;
     if (granularity <= 1 || (timing.isContinuous() && !isOnlyOnboard))

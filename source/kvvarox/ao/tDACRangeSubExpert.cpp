@@ -57,7 +57,8 @@ void tDACRangeSubExpert::verify(tScalingChannelExpert& channel, tStatus2& status
 
 // ---- What the user has said about the DAC itself
 
-// Answers whether that settles the reference.
+// Applies what the user has said about the DAC's reference and range. Returns whether that settles the
+// reference.
 bool tDACRangeSubExpert::resolveDACRange(tStatus2& status) {
     const f64 low = rangeLow.getUserValue(), high = rangeHigh.getUserValue();
     const nSylRLP100::tAOFixedRange* const fixed = getFixedRange();

@@ -156,7 +156,7 @@ void tCDIODeviceExpert::checkOnboardOnly(tStatus2& status) {
 
 // ---- Waiting
 
-// Only a buffer is waited for.
+// There is a choice of how to wait only with a buffer.
 void tCDIODeviceExpert::resolveWaitMode(tStatus2& status) {
     tDirection& direction = getDirection();
     tCDIOStream& stream = node_->stream;

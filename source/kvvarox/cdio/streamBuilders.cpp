@@ -91,7 +91,7 @@ void tCDIOStreamSettingsBuilder<Parts>::initialize(iTaskFacade* task,
     if (status.code < 0)
         return;
 
-    // Who works with whom is the same in every compile.
+    // The blocks refer to each other in the same way in every compile.
     interruptTap_.settings.bufferSupervisorId = paths_.buffer.getPrimitiveID();
     interruptTap_.settings.fifoSupervisorId = immediateTap_.settings.fifoSupervisorId =
         fifo_.getPrimitiveID();

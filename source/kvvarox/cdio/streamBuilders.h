@@ -106,8 +106,8 @@ class tCDIOOutputStreamSettingsBuilder final : public tCDIOStreamSettingsBuilder
     void completeInterruptPath(tStatus2& status) override;
     void completeImmediatePath() override;
     void publish(u32 streamID, tStatus2& status) override;
-    // A continuous output that repeats out of the FIFO alone; kStatusOnboardOnlyNeedsRegeneration where the
-    // board cannot.
+    // Whether a continuous output repeats its samples from the FIFO alone;
+    // kStatusOnboardOnlyNeedsRegeneration where the board cannot.
     bool isResident(tStatus2& status) const;
 
     nKvDigX100::tOnDemandInput readBack_;

@@ -78,7 +78,7 @@ void tCDIOChannelExpert::exportChannelAttributes(iObjectWriter& writer, tStatus2
 
 void tCDIOChannelGroup::compile(tStatus2& status) {
     tChannelGroup::compile(status);
-    tCDIOTransfer transfer{{kProgrammedIO}, {kFIFOHalfFull}};  // stays only without channels
+    tCDIOTransfer transfer{{kProgrammedIO}, {kFIFOHalfFull}};  // holds only without channels
     for (const auto& expert : *channelExperts) {
         const auto* const channel = castPart<tCDIOChannelExpert>(*expert, status);
         tReport differences;

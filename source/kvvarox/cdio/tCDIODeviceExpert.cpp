@@ -151,7 +151,8 @@ void tCDIODeviceExpert::compile(tStatus2& status) {
         routeClock(status);
 }
 
-// Behind the lines, so that these are reserved first: a removal finds the task by their pool.
+// The route comes after the lines, so that these are reserved first: when the board is removed, the framework
+// finds the task by their pool.
 void tCDIODeviceExpert::routeClock(tStatus2& status) {
     const tName clock = getDirection().row.sampleClock;
     clockSource_->specifyRouteWithPolarity(clock, status);

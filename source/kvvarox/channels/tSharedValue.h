@@ -19,7 +19,7 @@ struct tSharedValue {
         return value == attribute.getCoercedValue();
     }
 
-    // Such a channel is kStatusChannelsDisagree.
+    // The same, but such a channel gives kStatusChannelsDisagree.
     void require(const tAttribute<T>& attribute, tStatus2& status,
                  const nKvDiag100::tOrigin& origin = std::source_location::current()) {
         if (status.code >= 0 && !admit(attribute))

@@ -27,7 +27,7 @@ bool matchTerminalPattern(const tTerminalNamePair& name, const tGUID& device,
                           nKvRoute220::iTerminalUtilities& terminals, tStatus2& status) {
     if (!name.device)
         return status.code >= 0;
-    // Without a default device, a first part that is no device's name does not pass for this one.
+    // No default device is given here, so that a first part that names no device is not taken for this one.
     tGUID named;
     std::string localName;
     tryAllocate(&status.code, [&] {

@@ -2,8 +2,8 @@
 
 #include "kvvarox/defaults/tAttributeDefault.h"
 
-// Every list of defaults as the first model that has it needs it. modelDefaults.cpp tells how the others
-// differ.
+// All lists of defaults, each with the values of the first model that has it. modelDefaults.cpp tells how the
+// other models differ.
 namespace nSylX100::nDefaults {
 
 using namespace nAllowed;

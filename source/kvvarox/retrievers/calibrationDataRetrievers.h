@@ -22,7 +22,8 @@ class iAICalibrationDataRetriever : public virtual nKvBroker100::tObject {
     virtual void getCoefficients(std::vector<f64>& coefficients, const tScaledRange& range,
                                  u32 polynomialKind, const tName& physicalChannel, tStatus2& status) = 0;
 
-    // Before each getCoefficients: the channel's line without calibration, and whether its user has moved it.
+    // Called before each getCoefficients with the channel's line without calibration. `isUsersOffset` tells
+    // whether the user has moved it.
     void setNominalLine(f64 gain, f64 offset, bool isUsersOffset) {
         gain_ = gain, offset_ = offset, isUsersOffset_ = isUsersOffset;
     }
@@ -43,8 +44,8 @@ class iAOCalibrationDataRetriever : public virtual nKvBroker100::tObject {
     virtual void getCoefficients(std::vector<f64>& coefficients, i32 rangeID, u32 channel,
                                  tStatus2& status) = 0;
 
-    // Before each getCoefficients: the channel's line from volts to codes without calibration, and the volts
-    // by which its DAC is offset.
+    // Called before each getCoefficients, with the channel's line from volts to codes without calibration,
+    // and with the volts by which its DAC is offset.
     void setCoefficientPair(f64 gain, f64 offset) { gain_ = gain, offset_ = offset; }
     void setReference(f64 volts) { reference_ = volts; }
 

@@ -13,7 +13,7 @@ using nSylRLP100::tCalLimits;
 
 namespace {
 
-// Of the limits and of a polynomial alike.
+// The positions of offset and gain, both in the limits and in a polynomial.
 constexpr u32 kOffsetIndex = 0, kGainIndex = 1;
 
 std::vector<u8> readCalibrationData(const IkelmObjectEZPtr& data, tStatus2& status) {

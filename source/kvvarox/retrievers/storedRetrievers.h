@@ -12,7 +12,7 @@ namespace nSylX100 {
 // A newer board's calibration area behind the descriptor of its layout.
 class tTarselSylvarCalibrationImage {
   public:
-    // Once only: kStatusNotSupported. A simulated device has no image.
+    // A second call gives kStatusNotSupported. A simulated device has no image.
     void initialize(const IkelmObjectEZPtr& device, const tBoardDescriptor& board, tStatus2& status);
 
     bool isSimulated() const { return isSimulated_; }
@@ -38,8 +38,9 @@ class tTarselSylvarAICalibrationDataRetriever final : public iAICalibrationDataR
     tTarselSylvarCalibrationImage image_;
 };
 
-// The stored line leads from volts to codes, likewise with warning kWarningOutputCalibrationInvalid. A range
-// that has no constants leaves that to getGain and getOffset.
+// The stored line leads from volts to codes. An offset or gain outside its limits gives way to the nominal
+// one, with warning kWarningOutputCalibrationInvalid. A range that has no constants leaves that to getGain
+// and getOffset.
 class tTarselSylvarAOCalibrationDataRetriever final : public iAOCalibrationDataRetriever {
   public:
     void initialize(IkelmObjectEZPtr device, const tBoardDescriptor& board, tStatus2& status) override;
@@ -54,7 +55,7 @@ class tTarselSylvarAOCalibrationDataRetriever final : public iAOCalibrationDataR
     bool isUncalibratedRange_ = false;  // the one asked for last
 };
 
-// Both are 0 for a range that the boards do not have.
+// Gain and offset are 0 for a range that the boards do not have.
 class tR753_R763AnalogTriggerCalibrationDataRetriever final : public iAnalogTriggerCalibrationDataRetriever {
   public:
     void initialize(IkelmObjectEZPtr device, const tBoardDescriptor& board, tStatus2& status) override;

@@ -8,7 +8,7 @@
 // ones only tell the full names.
 namespace nSylX100 {
 
-// Between terminals that its owner names. Until initialize has succeeded its operations give
+// A route between terminals that its owner names. Until initialize has succeeded its operations give
 // kStatusObjectMissing.
 class tRouteExpert {
   public:
@@ -55,7 +55,7 @@ class tRouteExpert {
     tAttributeList attributes_;
 };
 
-// From a terminal that the user names.
+// A route from a terminal that the user names.
 class tInputRouteExpert : public tRouteExpert {
   public:
     // Whether "" and "OnboardClock" stand for the default source.
@@ -79,13 +79,13 @@ class tInputRouteExpert : public tRouteExpert {
     const tPlaceholders placeholders_;
 };
 
-// With an attribute that can invert the signal: an edge or a level.
+// Such a route with an attribute that can invert the signal: an edge or a level.
 class tInvertableInputRouteExpert : public tInputRouteExpert {
   public:
     struct tPolarity {
         i32 attributeID;
         i32 invertingValue;
-        bool invertsAll = false;  // every route to one destination once more
+        bool invertsAll = false;  // inverts every route to one destination once more
     };
 
     tInvertableInputRouteExpert(iTaskFacade* owner, iTerminalUtilities* terminals, const tGUID& device,
@@ -119,7 +119,7 @@ class tEdgeInvertableInputRouteExpert final : public tInvertableInputRouteExpert
 // Its polarity is {level attribute, kLow, fixed inversion}.
 using tLevelInvertableInputRouteExpert = tInvertableInputRouteExpert;
 
-// To a list of terminals that the user names.
+// A route to a list of terminals that the user names.
 class tOutputRouteExpert : public tRouteExpert, public virtual nKvBroker100::tObject {
   public:
     virtual void initialize(iTaskFacade* owner, iTerminalUtilities* terminals, const tGUID& device,

@@ -37,7 +37,7 @@ class iRouteSpecifierStrategy : public virtual nKvBroker100::tObject {
 // Null, with kStatusWrongClass, for an owner that is not the task's.
 nKvRoute220::iPrimitiveSettingsManager* castToPrimitiveSettingsManagerOrFail(nKvBroker100::tObject* owner,
                                                                              tStatus2& status);
-// Those of the task's host; null after an error.
+// Creates the terminal utilities of the task's host; null after an error.
 std::unique_ptr<iTerminalUtilities> createTerminalUtilities(iTaskFacade* task, tStatus2& status);
 
 class tRTGRouteSpecifierStrategy final : public iRouteSpecifierStrategy {

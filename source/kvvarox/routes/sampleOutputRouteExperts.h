@@ -26,7 +26,7 @@ class tTarselSampleOutputRouteExpert final : public tSampleOutputRouteExpert {
                        tStatus2& status) override;
 };
 
-// The chassis trigger line is fed from PFI7. Where it is among the destinations it is the only one.
+// The chassis trigger line is fed from PFI7. If it is among the destinations, the signal goes to no other.
 class tQRTSampleOutputRouteExpert final : public tSampleOutputRouteExpert {
   public:
     void compileExport(const tName& source, u32 modifiers, const tName* ownTerminal,

@@ -134,7 +134,7 @@ void tTarselLineFilterExpert::record(const lineFilterEntry& wanted, tStatus2& st
     }
 }
 
-// By a commit or by an error. The next request belongs to a new compile.
+// Called by a commit or after an error. The next request belongs to a new compile.
 void tTarselLineFilterExpert::endCompile() {
     for (tRequest& request : requests_)
         request.isLeftover = true;

@@ -33,7 +33,7 @@ class tTarselLineFilterExpert : public nKvVctR100::iFilterLineManager {
   private:
     struct tRequest : nSylR100::lineFilterEntry {
         bool isLeftover = false;    // of an earlier compile, and so free to be replaced
-        bool wasCommitted = false;  // the line, with whatever filter
+        bool wasCommitted = false;  // a filter of this line was committed, whichever it was
     };
 
     u32 findFilterCode(tAttribute<f64>& width, tStatus2& status) const;

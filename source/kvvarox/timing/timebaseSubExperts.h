@@ -39,7 +39,8 @@ class tTimebaseSubExpert : public virtual nKvBroker100::tObject {
     virtual tName chooseOnboardTimebase(u32 defaultDivisor, tStatus2& status) = 0;
 
     u32 findDivisorOfSource(tStatus2& status) const;  // 0: it names no internal timebase
-    // Of names that stand beside the record's divisors; empty for another divisor.
+    // Finds the name for a divisor, in a list that follows the order of the record's divisors. Empty for any
+    // other divisor.
     std::u16string_view findName(std::span<const std::u16string_view> names, u32 divisor) const;
     void settleNamedRate(u32 divisor, tStatus2& status);
     template <class T>

@@ -37,8 +37,8 @@ class tAnalogTriggerSubExpert {
     bool isSourceAllowed(const tName& source) const;
 
     void resetClaims();
-    // `channel` is null unless the source is a channel of the task. Answers the signal for the claim after
-    // it.
+    // `channel` is null unless the source is a channel of the task. Returns the signal, which the claim of a
+    // level or a window needs.
     const tAnalogTriggerSourceInfo& claimSource(tAttribute<tName>& source, tAttribute<i32>& coupling,
                                                 const tAnalogTriggerSourceInfo* channel, tClaimant& trigger,
                                                 tStatus2& status);

@@ -90,7 +90,7 @@ tThresholdConverter::tWindowCodes tThresholdConverter::computeWindowCodes(tAttri
                        : tWindowCodes{false, ofTop.code, ofBottom.code};
 }
 
-// Not a number for a value that the channel's scale refuses: the caller can say more about it.
+// Returns NaN for a value that the channel's scale refuses, because the caller can say more about it.
 f64 tThresholdConverter::toVolts(f64 value, u32* reversed, tStatus2& status) const {
     if (status.code < 0)
         return 0;

@@ -45,7 +45,7 @@ class tTriggerExpert : public iTriggerAttributeDescriptionSetter {
 
     tInvertableInputRouteExpert& getInputRouteExpert() { return inputRoute_; }
     virtual tOutputRouteExpert& getOutputRouteExpert() { return exportRoute_; }
-    void addCommitControlOperations(tControlAdder& adder, tStatus2& status);  // of both
+    void addCommitControlOperations(tControlAdder& adder, tStatus2& status);  // of both routes
     void addUncommitControlOperations(tControlAdder& adder, tStatus2& status);
 
     void describeTriggerType(tReport& report) override;
@@ -64,7 +64,7 @@ class tTriggerExpert : public iTriggerAttributeDescriptionSetter {
                    const iRouteSpecifierStrategyParamBlock* parameters, bool isAnalogAvailable,
                    const tTriggerSensitivity& sensitivity, const tTriggerAttributeIDs& ids, tStatus2& status);
 
-    // Those that only one of the three triggers has, or null.
+    // The attributes that only one of the three triggers has, or null.
     virtual tAttributeList* getOwnAttributes() { return nullptr; }
     // Checks the trigger, routes it to the engine's terminal, and exports it from there.
     void compileTrigger(const tTriggerContext& context, const tName& terminal, tStatus2& status);

@@ -36,7 +36,7 @@ struct tAITransferValues {
 class tAIChannelExpert final : public tScalingChannelExpert,
                                public virtual nKvScale200::iInputProviderExpert {
   public:
-    static constexpr u32 kAutoZeroEveryScan = 2;  // of an entry
+    static constexpr u32 kAutoZeroEveryScan = 2;  // the auto-zero mode of an entry
 
     // What the channels of one device have in common. All is borrowed; the handler may be null.
     struct tDevice {

@@ -49,7 +49,7 @@ class tAIDigitizerSubExpert final : public iCommittedAttributeChangeHandler {
     iAttribute* queryChannelAttribute(i32 id, const tName& channelName, tStatus2& status);
     nKvCond100::iSynchronousScanningMaster& getScanningMaster() { return scanningMaster_; }
 
-    // ---- A round, in this order
+    // ---- A compile, in this order
 
     void configureScanningProtocols(tStatus2& status);  // may reorder the channels
     // kStatusNoDirectChannel when no channel gives a sample.

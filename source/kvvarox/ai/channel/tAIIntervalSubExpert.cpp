@@ -118,7 +118,7 @@ f64 tAIIntervalSubExpert::getLSB() const {
     return (ends.high - ends.low) / (context_.isSimulated ? codes - 2 : codes);
 }
 
-// What the board stands, whatever its ranges.
+// The limits of what the board can measure, whatever its ranges.
 tVoltageSpan tAIIntervalSubExpert::getLimits() const {
     constexpr f64 kLargest = std::numeric_limits<f64>::max();
     const tAIFrontEndCaps& frontEnd = context_.getFrontEnd();
@@ -149,7 +149,8 @@ i16 tAIIntervalSubExpert::unitsCode() const {
     return nSylRLP100::kVolts;
 }
 
-// In the board's units. An end of the range that has been set goes before the channel's limit on its side.
+// The range that the user asks for, in the board's units. An end of the range that has been set counts more
+// than the channel's limit on its side.
 tVoltageSpan tAIIntervalSubExpert::getRequest(tStatus2& status) const {
     const tAttribute<f64>& low = rangeLow_.isSet(status) ? rangeLow_ : minimum_;
     const tAttribute<f64>& high = rangeHigh_.isSet(status) ? rangeHigh_ : maximum_;

@@ -36,7 +36,7 @@ void tTarselFREQOUTTimingExpert::exportUserDesiredValues(iObjectWriter& writer, 
 
 namespace {
 
-constexpr u32 kLargestDivider = 16;  // the block has 0 for it
+constexpr u32 kLargestDivider = 16;  // stored as 0 in the settings block
 enum tFrequencyTimebase : u32 { kFastTimebase = 0, kSlowTimebase = 1 };
 constexpr f64 kShareOfMasterTimebase[]{0.5, 0.005};  // by tFrequencyTimebase
 
@@ -52,7 +52,8 @@ std::optional<tDivision> findDivision(f64 frequency, f64 masterRate) {
         if (lessOrApproximatelyEqual(1, ratio) && lessOrApproximatelyEqual(ratio, kLargestDivider))
             return tDivision{
                 timebase, std::max(1u, nSylRLP100::clampToInteger<u32>(ratio + nSylRLP100::kUsualTolerance))};
-        // Too slow for the fast timebase and too fast for the slow one.
+        // A frequency that is too low for the fast timebase and too high for the slow one gets the lowest of
+        // the fast one.
         if (timebase == kFastTimebase && definitelyLess(frequency, rate / kLargestDivider) &&
             frequency > kShareOfMasterTimebase[kSlowTimebase] * masterRate)
             return tDivision{kFastTimebase, kLargestDivider};
@@ -60,7 +61,8 @@ std::optional<tDivision> findDivision(f64 frequency, f64 masterRate) {
     return std::nullopt;
 }
 
-// The pin that a board's connector has for it goes with the widths of the digital ports.
+// The pin on which a board's connector has the frequency output. It depends on the widths of the digital
+// ports.
 tCounterOutputTerminal findUsualTerminal(const nSylRLP100::tDIORecord* lines) {
     constexpr u32 kNarrowPort = 2, kWholePort = 8;
     if (lines == nullptr || lines->ports.size() < 2)

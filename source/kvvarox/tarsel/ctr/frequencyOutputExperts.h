@@ -27,7 +27,7 @@ class tTarselFREQOUTChannelExpert final : public tChannelExpert {
                                 tTarselCtrAttributeManager& manager,
                                 const nSylRLP100::tBoardDescriptor& board, tStatus2& status);
 
-    // The frequency goes up to the next one that the board can make.
+    // Rounds the frequency up to the next one that the board can make.
     void compile(tStatus2& status);
     const tSettingsManagerBase& getOutput() const { return output_; }
     void addControlOperation(u32 code, nKvExpert200::iControlProviderExpert::tAdder& adder, tStatus2& status);

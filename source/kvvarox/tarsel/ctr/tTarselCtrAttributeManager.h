@@ -5,7 +5,7 @@
 
 namespace nSylX100 {
 
-// To the one terminal at which a counter's output shall appear.
+// A route to the one terminal at which a counter's output shall appear.
 class tTarselCtrOutputRouteExpert final : public tRouteExpert {
   public:
     tTarselCtrOutputRouteExpert(iTaskFacade* task, iTerminalUtilities* terminals, const tGUID& device,
