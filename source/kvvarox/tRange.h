@@ -22,7 +22,8 @@ class f64k {
     std::optional<f64> value_;
 };
 
-// Without a low end it reaches down without limit; without a high end it contains nothing.
+// A range of numbers. Without a low end it reaches down without limit; without a high end it contains
+// nothing.
 class tRange {
   public:
     constexpr tRange() = default;

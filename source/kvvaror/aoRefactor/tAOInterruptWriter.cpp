@@ -72,7 +72,7 @@ u32 tAOInterruptWriter::onDataRequest() {
     return nSylP100::kHandled;
 }
 
-// A FIFO that asks until it is full gets its upper half in small steps.
+// A FIFO that requests data until it is full gets the samples for its upper half in small steps.
 u32 tAOInterruptWriter::chooseStep(iAO_FIFO& fifo, tStatus2& status) const {
     const bool isNearlyFull =
         run_.adaptiveRefill != 0 && fifo.isAboveRequestLevel(status) && !fifo.isFull(status);

@@ -38,7 +38,7 @@ inline constexpr tSupervisorTraits<nSylP100::tAO_DACArray> kAO_DACTraits{
     .operations = {.commit = &nSylP100::tAO_DACArray::commit, .uncommit = &nSylP100::tAO_DACArray::uncommit},
 };
 
-// The outputs of a task.
+// Supervises the DACs of a task's outputs.
 class tAO_DACSupervisor final
     : public tTrackedSupervisor<nSylP100::tAO_DACArray, tAO_DACSettings, kAO_DACTraits, tAO_DACReserver>,
       public iAO_DACSupervisor {

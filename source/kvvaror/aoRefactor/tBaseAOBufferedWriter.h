@@ -36,7 +36,7 @@ class tBaseAOBufferedWriter : private nSylP100::iAO_FIFO::iAOErrorHandler,
     nSylP100::iAOTiming* timing_ = nullptr;
 
   private:
-    // What a kind of writer adds to commit and uncommit. An attach that has failed is detached too.
+    // What a kind of writer adds to commit and uncommit. detach is also called when attach has failed.
     virtual void attach(nKvDiag100::tStatus2& status) = 0;
     virtual void detach(nKvDiag100::tStatus2& status) = 0;
     virtual void haltRefill() {}      // ISR-safe

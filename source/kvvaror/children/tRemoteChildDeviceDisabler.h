@@ -43,7 +43,7 @@ class tRemoteChildDeviceDisablerSupervisor
                iControlParameterBlock* out, tStatus2& status) override;
 };
 
-// The local or the remote one, by the board's host. Null on an error.
+// Creates the local or the remote disabler, by the board's host. Null after an error.
 std::unique_ptr<iChildDeviceDisabler> createChildDeviceDisabler(const nKvRt120::tDriverProxy& proxy,
                                                                 nKvDiag100::tStatus2& status);
 

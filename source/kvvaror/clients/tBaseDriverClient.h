@@ -20,7 +20,8 @@ class tBaseDriverClient : public nKvRt120::iDriverClient,
 
   public:
     void initialize(nKvRt120::iDriverClientContext& context, tStatus2& status) override;
-    // Whether the board's EEPROM answers, and is that of this model: else kStatusWrongIdentification.
+    // Checks that the board's EEPROM answers and is that of this model, and else gives
+    // kStatusWrongIdentification.
     void verifyDevice(tStatus2& status) final;
     // The way out of every state: a task that holds anything of the board is ended, with kStatusCancelled.
     // Only a start that is loading an FPGA refuses it, with kStatusNotInThisMode.

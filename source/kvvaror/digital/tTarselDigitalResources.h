@@ -20,7 +20,7 @@ class tTarselDigitalResources {
     std::array<std::unique_ptr<nKvDigR110::tImmedDigResource>,
                nSylP100::tTarselSylvarDIOSubsystem::kPortCount>
         ports;
-    // Null on a board without it.
+    // Each of these is null on a board without it.
     std::unique_ptr<tPCITarselChangeDetectionPrim> changeDetection;
     std::unique_ptr<nKvPwrupR000::iProgPowerupPrim> powerup;
 

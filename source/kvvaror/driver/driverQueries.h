@@ -7,7 +7,7 @@
 // What those who stand outside a driver ask it through its proxy.
 namespace nSylR100 {
 
-// For the codes that answer one word; 0 with an error.
+// Sends a control code that answers one word, and returns that; 0 with an error.
 inline u32 askDriver(nKvRt120::tDriverProxy& proxy, tDriverControl code, nKvDiag100::tStatus2& status) {
     nKvRt100::tFixedSizeControlParameterBlock out(sizeof(u32), status);
     proxy.control(code, nullptr, &out, status);

@@ -13,7 +13,8 @@ class tFileReader {
   public:
     enum tFolder : u32 { kAsGiven, kDriverFolder, kSharedFolder, kFPGAFolder };
 
-    // The whole file, until the next read or the reader's end; nothing after an error.
+    // Returns the contents of the whole file. They stay until the next read or the reader's end, and are
+    // empty after an error.
     std::span<const u8> read(std::string_view fileName, tFolder folder, nKvDiag100::tStatus2& status);
 
   private:

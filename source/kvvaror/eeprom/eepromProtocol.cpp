@@ -122,7 +122,7 @@ void visitFields(tEEPROMControl::tFields fields, Request& request, Visit visit) 
         visit(bytesOf(request.count));
 }
 
-// Part of a block; kStatusInconsistent when it has not so much.
+// Returns a part of a block, or gives kStatusInconsistent when the block is too short.
 std::span<u8> partOf(iControlParameterBlock& block, u32 offset, u64 size, tStatus2& status) {
     if (offset + size > block.getSize())
         raise(status, kStatusInconsistent);

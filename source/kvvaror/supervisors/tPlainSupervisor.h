@@ -37,8 +37,8 @@ struct tPlainControl {
 
 template <class Primitive>
 struct tPlainTraits {
-    // Errors name the unit, and these lines for a control code without a primitive and for one that is
-    // refused.
+    // Errors name the unit and one of these lines: the first for a control code that comes without a
+    // primitive, the second for one that is refused.
     std::string_view unit;
     i32 noPrimitiveLine, refusalLine;
     std::span<const tPlainControl<Primitive>> controls;

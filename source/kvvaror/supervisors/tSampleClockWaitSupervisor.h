@@ -16,10 +16,10 @@ class tSampleClockWaitSupervisor : public iWaitForNextSampleClockPrimitiveSuperv
     void waitForNextSampleClock(nKvDiag100::tStatus2& status) final;
 
   protected:
-    // False: the code is none of these.
+    // Returns false when the code is none of these.
     bool controlWait(u32 code, nKvRt100::iControlParameterBlock* in, nKvRt100::iControlParameterBlock* out,
                      nKvDiag100::tStatus2& status);
-    // For the destructor of the final class: it returns when nobody waits through the handle any more.
+    // Called by the destructor of the final class. Returns when nobody waits through the handle any more.
     void withdrawHandle();
 
   private:

@@ -29,7 +29,7 @@ class tAORefactorChannelExpert final : public tScalingChannelExpert,
     iAttribute* queryChannelAttributePtr(i32 id, tStatus2& status) override;
     void exportChannelAttributes(iObjectWriter& writer, tStatus2& status) override;
     nKvScale200::iOutputExpression* getScaledOutputExpression(u32& count, tStatus2& status) override;
-    // Between codes and volts, without calibration.
+    // Convert between codes and volts, without calibration.
     f64 scaleForward(f64 value, u32, u32, u32*, tStatus2& status) override;
     f64 scaleReverse(f64 value, u32, u32, u32*, tStatus2& status) override;
 
@@ -38,7 +38,7 @@ class tAORefactorChannelExpert final : public tScalingChannelExpert,
     // ---- A compile, in this order
 
     void verifyChannel(tStatus2& status);
-    // kStatusChannelsDisagree for the first value that differs from those of the channels before it.
+    // Gives kStatusChannelsDisagree for the first value that differs from those of the channels before it.
     void joinSharedValues(tAOSharedValues& shared, tStatus2& status) const;
     void attachGroundSwitch(nKvExpert200::iAttributeCommittalStrategy& strategy, tStatus2& status);
     nSylR100::tAO_DACChannel getDACChannelRecord(i32 updateMode) const;
@@ -84,7 +84,7 @@ class tAORefactorChannelExpert final : public tScalingChannelExpert,
     // clang-format on
     bool showsOffset_ = true;
 
-    // In the order in which a value passes them.
+    // The steps from volts to a code, in the order in which a value passes them.
     nKvScale200::tOutputLimitVerifyingExpression limitCheck_;
     nKvScale200::tOutputLinearScaleExpression calibrationLine_, codeLine_;
     nKvScale200::tOutputDataSpecification layout_;

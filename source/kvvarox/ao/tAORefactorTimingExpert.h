@@ -17,7 +17,7 @@ struct tAOTiming {
     bool isSoftwareUpdate = false;  // on demand, but all channels at one instant
     f64 rate = 0;                   // after the analysis, the one achieved
 
-    // The timing engine makes the updates.
+    // True when the timing engine makes the updates.
     bool isHardwareTimed() const { return timingType == kSampleClock || isSoftwareUpdate; }
     bool isContinuous() const { return sampleMode == kContinuous; }
     bool isSinglePoint() const { return sampleMode == kHardwareTimedSinglePoint; }
@@ -45,7 +45,8 @@ class tAORefactorTimingExpert final : public tTimingExpert {
 
     void addCommitControlOperations(tControlAdder& adder, tStatus2& status) override;
     void addUncommitControlOperations(tControlAdder& adder, tStatus2& status) override;
-    // Arm, start, stop or disarm; nothing for an engine that only makes software updates.
+    // The step that arms, starts, stops or disarms the engine; none for an engine that only makes software
+    // updates.
     tControlStep getRunStep(u32 controlCode) const;
 
   private:

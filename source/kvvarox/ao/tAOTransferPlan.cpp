@@ -128,8 +128,8 @@ void tAOTransferPlan::chooseMechanism(tStatus2& status) {
         configureWaitMode(status);
         return checkUnbuffered(status);
     }
-    // Software updates are no way out either: their engine is never started, so nothing would leave the
-    // buffer.
+    // A buffer is refused with software updates too: their engine is never started, so nothing would leave
+    // the buffer.
     if (timing.timingType != kSampleClock)
         return raise(status, kStatusBufferWithOnDemand,
                      tConflicts()
@@ -199,7 +199,7 @@ void tAOTransferPlan::resolveRequestCondition(tStatus2& status) {
                   tDiscreteRangeErrorDescription(condition, kAOTransferCondition, kFIFOConditions));
         return;
     }
-    // DMA moves parts of updates too.
+    // DMA moves parts of updates too, so where the memory does not hold whole updates it asks for one more.
     const u32 whole = attributes.onboardBufferSize.getCoercedValue() + (!isByInterrupts() && !isWindowWhole_);
     const u32 half = getHalfBuffer() + (!isByInterrupts() && !isHalfWindowWhole_);
     if (getBufferSize() < whole && !attributes.allowsRegeneration())

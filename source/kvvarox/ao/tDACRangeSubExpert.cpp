@@ -249,7 +249,8 @@ tRange tDACRangeSubExpert::chooseOffset(tStatus2& status) {
     return {};
 }
 
-// With the board's first offset: the first unipolar range that fits, unless a bipolar one is narrower.
+// Takes the board's first offset, and the first unipolar range that fits with it, unless a bipolar one is
+// narrower.
 tRange tDACRangeSubExpert::chooseReferenceAndOffset(tStatus2& status) {
     const std::span<const f64> references = reference.getInternalVoltages();
     const f64 shift = offset.getInternalVoltages().front(), unipolarLow = getUnipolarLow();

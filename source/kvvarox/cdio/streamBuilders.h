@@ -42,7 +42,8 @@ class tCDIOStreamSettingsBuilder : public nKvDigX100::iDigStreamBuilder,
     void addTerminals(nKvDigX100::tTerminalAdder& collector, u32& provided, tStatus2& status) override;
 
   protected:
-    // The direction's own part of each path, between the common fields and the filing.
+    // What a direction adds to each path, after the common fields are written and before the blocks are
+    // filed.
     virtual void completeDMAPath(nKvBufD100::tDMAConfigParamBlock& configuration, tStatus2& status) = 0;
     virtual void completeInterruptPath(tStatus2& status) = 0;
     virtual void completeImmediatePath() = 0;

@@ -159,7 +159,8 @@ void tCDIODeviceExpert::routeClock(tStatus2& status) {
     clockExport_.compileExport(clock, kSignalUnchanged, nullptr, status);
 }
 
-// The direction counts too: a task turns round when its channels are exchanged one by one.
+// Replaces the stream builder also when the direction has changed: that happens when the task's channels are
+// exchanged one by one.
 void tCDIODeviceExpert::keepStreamBuilder(bool isTimed, tStatus2& status) {
     const tDirectionRow& row = getDirection().row;
     const tCDIOStreamKind kind = isTimed ? row.streamKind : tCDIOStreamKind::kOnDemand;

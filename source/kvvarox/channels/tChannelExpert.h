@@ -32,7 +32,7 @@ class tChannelExpert : public iChannelExpert {
 
     // Makes an error name this channel, unless it names a channel or a device already.
     void addChannelToStatus(tStatus2& status) const;
-    // The same, also where it names a device.
+    // Does the same, also if the error names a device.
     void insistOnChannelInStatus(tStatus2& status) const;
 
   protected:

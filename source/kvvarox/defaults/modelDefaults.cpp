@@ -63,7 +63,7 @@ constexpr tDefaultsSetter kDCTriggerTiming{kOlderAITiming, {k10592<0>, kDCTrigge
 
 // ---- Analog input ----
 
-// Serves the device and its channels.
+// The defaults that follow from the size of the board's memory, for the device and its channels.
 template <u32 samples>
 constexpr tRow kAIMemory[]{
     {kInputOnboardBufferSize, samples, between(0u, samples)},

@@ -71,8 +71,8 @@ class tAttributeDefault {
 
 using tDefaultRows = std::span<const tAttributeDefault>;
 
-// All defaults of one expert: lists of rows in their order, and the rows that stand in for those of the same
-// name; of two such the later one holds. A setter without rows sets nothing.
+// All defaults of one expert: lists of rows in their order, and rows that replace those of the same name. Of
+// two replacements the later one holds. A setter without rows sets nothing.
 struct tDefaultsSetter {
     std::span<const tDefaultRows> lists = {};
     std::array<tDefaultRows, 4> differences = {};
@@ -83,7 +83,7 @@ struct tDefaultsSetter {
     const tAttributeDefault& resolve(const tAttributeDefault& row) const;
 };
 
-// The words in which the third column is written.
+// What the third column of a row, the allowed values, is written with.
 namespace nAllowed {
 
 using nKvExpert200::kRoundDown;

@@ -12,7 +12,7 @@ using nKvDigX100::tDigDeviceCapabilities;
 using nKvDigX100::tLineTree;
 using nKvDigX100::tSubdeviceNode;
 
-// Null comes with kStatusWrongClass.
+// Casts a part of an expert to its derived class. Null comes with kStatusWrongClass.
 template <class Derived, class Part>
 Derived* castPart(Part& part, tStatus2& status) {
     Derived* const derived = castTo<Derived>(&part);

@@ -34,7 +34,8 @@ std::span<const tCalLimits> getLimitsOf(const Entry* entry, tStatus2& status) {
     return status.code >= 0 ? entry->limits : std::span<const tCalLimits>();
 }
 
-// Answers whether offset or gain was outside its limits, as one that is not a number is.
+// Replaces an offset or gain that is outside its limits, or is not a number, by the nominal one. Returns
+// whether it has replaced one.
 bool replaceByNominal(std::span<f64> polynomial, std::span<const tCalLimits> limits) {
     bool isReplaced = false;
     for (const u32 i : {kOffsetIndex, kGainIndex})

@@ -22,7 +22,8 @@ enum tRemotingCode : u32 {           // in       out
 };
 // clang-format on
 
-// For a board on this host, and before it is attached, it gives kStatusInconsistent.
+// Calibrates a board on another host. For a board on this host, and before it is attached, it gives
+// kStatusInconsistent.
 class tRemotingCalibrationManager final : public virtual nKvCalMgr110::iCalibrationManager {
     using tStatus2 = nKvDiag100::tStatus2;
 

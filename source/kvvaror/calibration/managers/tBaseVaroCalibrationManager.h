@@ -44,7 +44,7 @@ class tBaseVaroCalibrationManager : public virtual nKvCalMgr110::iCalibrationMan
     bool isOpen() const { return handle_ != 0; }
     std::uintptr_t getHandle() const { return handle_; }
     void openHandle(std::uintptr_t& handle) { handle = handle_ = reinterpret_cast<std::uintptr_t>(this); }
-    // False, with kStatusInvalidCalibrationHandle, unless it is that of the open calibration.
+    // Returns false, with kStatusInvalidCalibrationHandle, unless `handle` is that of the open calibration.
     bool closeHandle(std::uintptr_t& handle, const nKvDiag100::tOrigin& origin, tStatus2& status);
 
     tCalibrationTarget target_;

@@ -106,7 +106,8 @@ class tBoardCalibrationManager : public tBaseVaroCalibrationManager {
     tAdjustment adjustment_ = tAdjustment::kNotAttempted;  // the last one of the open calibration
     bool isCalibrating_ = false;                           // between beginCalibration and its end
     u32 routingSuspensions_ = 0;
-    // What an older board's driver wants back when routing resumes, which must not fail for want of memory.
+    // The word that an older board's driver wants back when routing resumes. Its block is allocated when
+    // routing is suspended, because resuming must not fail for want of memory.
     std::optional<nKvRt100::tFixedSizeControlParameterBlock> routingCookie_;
 };
 

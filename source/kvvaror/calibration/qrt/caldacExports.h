@@ -8,8 +8,8 @@ extern "C" {
 // Section 0 the inputs, 1 the outputs; role 0 to 3: coarse and fine gain, coarse and fine offset. A trim that
 // the board does not have gives kStatusNoSuchItem.
 i32 writeCaldac(const char* deviceName, u32 section, u32 channel, u32 role, u32 value);
-// Input tasks leave the trims alone from now on, until the next of these or a new start of the board. Output
-// tasks go on loading theirs.
+// After disableCaldacLoading input tasks leave the trims alone, until enableCaldacLoading or a new start of
+// the board. Output tasks go on loading theirs.
 i32 disableCaldacLoading(const char* deviceName);
 i32 enableCaldacLoading(const char* deviceName);
 // Starts the board again, so that what its EEPROM holds now counts. kStatusHeldByOther while it is in use,

@@ -18,7 +18,7 @@ struct tTrim {
 class iCaldacRuntimeManager {
   public:
     virtual ~iCaldacRuntimeManager() = default;
-    // kStatusNoSuchItem for a trim that the board does not have.
+    // Gives kStatusNoSuchItem for a trim that the board does not have.
     virtual void write(const tTrim& trim, u32 value, nKvDiag100::tStatus2& status) = 0;
 };
 

@@ -34,7 +34,7 @@ class iAIRuntimeManager {
     // Acquires the burst, all of it or kStatusCalibrationSamplesLost. The samples stay until the next
     // configure or read.
     virtual tInterleavedSamples read(tStatus2& status) = 0;
-    // The same, and the mean of each channel. An error leaves the averages alone.
+    // Acquires the burst and finds the mean of each channel. An error leaves the averages alone.
     void readAverages(std::span<f64> averages, tStatus2& status);
     virtual void release(tStatus2& status) = 0;
 };
@@ -46,7 +46,8 @@ class iAORuntimeManager {
   public:
     virtual ~iAORuntimeManager() = default;
     virtual void configureChannel(const nSylP100::tAODACChannelRecord& record, tStatus2& status) = 0;
-    // The low 16 bits count. An output that has not been configured gives kStatusInconsistent.
+    // Only the low 16 bits of the code count. An output that has not been configured gives
+    // kStatusInconsistent.
     virtual void writeCode(u32 channel, i32 code, tStatus2& status) = 0;
     virtual void release(tStatus2& status) = 0;
 };

@@ -30,7 +30,7 @@ class tAIRuntimeManager final : public iAIRuntimeManager {
     std::unique_ptr<tBlocks> blocks_;  // while the runtime exists
     u32 scans_ = 0;                    // of a burst; 0: none is configured
     std::vector<u8> buffer_;           // only ever grows
-    tInterleavedSamples samples_;      // in it
+    tInterleavedSamples samples_;      // those in `buffer_`
 };
 
 }  // namespace nSylR100

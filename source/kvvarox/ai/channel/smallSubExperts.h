@@ -37,7 +37,7 @@ class tAIFilterSubExpert {
     bool isEnabled() const { return enable_.getCoercedValue() != 0; }
     // The first of the board's filters that is not below the cutoff, counted from 1; 0: none.
     u32 getIndex() const;
-    // Channels behind one multiplexer have one filter: kStatusChannelsDisagree.
+    // Channels behind one multiplexer share one filter: one that wants another gives kStatusChannelsDisagree.
     void checkShared(tSharedValue<u32>& enable, tStatus2& status) const;
 
   private:
@@ -49,7 +49,7 @@ class tAIFilterSubExpert {
 class tAIResistanceSubExpert {
   public:
     void initialize(tVaroAttributeMap& attributes, tStatus2& status);
-    // kStatusValueOutOfRange for a configuration in which the board cannot make this measurement.
+    // Gives kStatusValueOutOfRange for a configuration in which the board cannot make this measurement.
     i32 getCode(const nSylRLP100::tAIResistanceMode& mode, i32 measurementType, tStatus2& status) const;
 
   private:

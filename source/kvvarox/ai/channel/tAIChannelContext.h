@@ -29,7 +29,7 @@ struct tAIChannelContext {
     iCommittedAttributeChangeHandler* changeHandler = nullptr;  // may be null
     const tName* channelName = nullptr;
     bool isSimulated = false;
-    std::function<void(tStatus2&)> afterRuntimeChange;  // the samples mean something else now
+    std::function<void(tStatus2&)> afterRuntimeChange;  // called when the samples have got another meaning
 
     const tAIFrontEndCaps& getFrontEnd() const { return *board->aiRecord->converter->frontEnd; }
 };
@@ -47,8 +47,8 @@ struct tAIChannelKeys {
     bool isQuarterBridge = false;
 };
 
-// Where what the board measures is proportional to an excitation, a channel's values are those of the board
-// times a factor.
+// Some measurements are proportional to an excitation. Then a channel's values are those of the board times a
+// factor.
 struct tRatiometricScaling {
     bool isOn = false;
     f64 requested = 0;  // the factor that the user's limits were meant for

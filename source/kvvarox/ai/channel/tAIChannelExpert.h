@@ -59,8 +59,8 @@ class tAIChannelExpert final : public tScalingChannelExpert,
     iAttribute* queryChannelAttributePtr(i32 id, tStatus2& status) override;
     void exportChannelAttributes(iObjectWriter& writer, tStatus2& status) override;
 
-    // Between codes and volts, without calibration. Volts outside the range are kStatusValueOutOfRange unless
-    // they are clamped.
+    // Convert between codes and volts, without calibration. Volts outside the range give
+    // kStatusValueOutOfRange unless they are clamped.
     f64 scaleForward(f64 value, u32 context, u32 clamp, u32* reversed, tStatus2& status) override;
     f64 scaleReverse(f64 value, u32 context, u32 clamp, u32* reversed, tStatus2& status) override;
     // Null for a channel that gives no sample.

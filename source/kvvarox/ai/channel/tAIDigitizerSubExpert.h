@@ -39,8 +39,8 @@ class tAIDigitizerSubExpert final : public iCommittedAttributeChangeHandler {
     tAIDigitizerSubExpert(iTaskFacade* task, const IkelmObjectEZPtr& device, const tBoardDescriptor& board,
                           tStatus2& status);
 
-    // Chains the new channel to `parent`, which may be null. The retriever outlives it.
-    // kStatusPhysicalChannelUsedTwice for a physical channel that is in use, unless the board multiplexes.
+    // Chains the new channel to `parent`, which may be null. The retriever outlives it. A physical channel
+    // that is in use gives kStatusPhysicalChannelUsedTwice, unless the board multiplexes.
     tAIChannelExpert* createChannel(const tName& name, const tPhysicalChannelConfiguration& physicalChannel,
                                     iAICalibrationDataRetriever& retriever, iChannelExpert* parent,
                                     tStatus2& status);
@@ -52,15 +52,15 @@ class tAIDigitizerSubExpert final : public iCommittedAttributeChangeHandler {
     // ---- A compile, in this order
 
     void configureScanningProtocols(tStatus2& status);  // may reorder the channels
-    // kStatusNoDirectChannel when no channel gives a sample.
+    // Gives kStatusNoDirectChannel when no channel gives a sample.
     tAIDigitizerResult compile(const tAnalogTriggerSources& triggerSources, tStatus2& status);
     u32 getSampleAggregateSize(bool isBuffered, i32 mechanism, tStatus2& status);  // bytes of one scan
     void setTransferValues(const tAITransferValues& values, tStatus2& status);
     void buildInputExpressions(u32 streamPrimitiveID, tStatus2& status);
-    // The first channel's time, and what each further one adds to it.
+    // Tells each channel its time in a scan: that of the first one, and what each further one adds to it.
     void setChannelTimes(f64k first, f64k period, tStatus2& status);
 
-    // kStatusChannelNotInTask for a channel that has no entry of its own in the front end's list.
+    // Both give kStatusChannelNotInTask for a channel that has no entry of its own in the front end's list.
     void handleRangeChange(const tName& channelName, const tScaledRange& range, tStatus2& status) override;
     void handleInputSourceChange(const tName& channelName, i32 positive, i32 negative,
                                  tStatus2& status) override;

@@ -12,8 +12,9 @@ class tAIIntervalSubExpert : public nKvExpert200::iAttributeCommittalStrategy {
     explicit tAIIntervalSubExpert(const tAIChannelContext& context) : context_(context) {}
     void initialize(tVaroAttributeMap& attributes, tStatus2& status);
 
-    // Starts from the user's values each time. kStatusMaximumNotAboveMinimum: the low end is not below the
-    // high one; kStatusValueOutOfRange, or what the owner makes of it: no range holds them.
+    // Starts from the user's values each time. If the low end is not below the high one, it gives
+    // kStatusMaximumNotAboveMinimum. If no range holds them, it gives kStatusValueOutOfRange or what the
+    // owner makes of it.
     void verify(const tAIChannelKeys& keys, const tRatiometricScaling& scaling, tScalingChannelExpert& owner,
                 tStatus2& status);
     bool equals(const tAIIntervalSubExpert& other) const;
