@@ -13,7 +13,7 @@ using nKvRtkit100::tParameterBlockValidateHelper;
 void tSampleClockWaitSupervisor::waitForNextSampleClock(tStatus2& status) {
     if (getRuntime().beginBlockingCall(status) == 0)
         return;
-    setTimeout(timeout_, status);  // each reservation resets it in the primitive
+    setTimeout(timeout_, status);  // the primitive of a new reservation may have another one
     wait(status);
     runMerged(status, [this](tStatus2& own) { getRuntime().endBlockingCall(own); });
 }
