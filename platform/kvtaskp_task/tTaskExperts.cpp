@@ -26,8 +26,7 @@ tTaskExperts::tExpert* tTaskExperts::provideExpert(const tPhysicalChannelConfigu
     i32 result = status.code;
     auto expert = nKvBroker100::createByName<iDeviceExpert>(level.expertClassName, &result);
     if (expert == nullptr)
-        raise(status, result,
-              tReport().device(level.componentGUID).add(kItemPhysicalChannel, level.names));
+        raise(status, result, tReport().device(level.componentGUID).add(kItemPhysicalChannel, level.names));
     tryAllocate(&status.code, [&] { expert->initialize(&task, std::move(device), status); });
     if (status.code >= 0 && parent != nullptr)
         expert->setParentExpert(parent->expert.get(), status);
