@@ -52,6 +52,13 @@ class tAnalogReader final : public tReader {
             drawSinglePoints();
             mechanism_ = random_.choose({kDMA, kProgrammedIO});
             isByDMA_ = mechanism_ == kDMA;
+            mishap_ = mishap_ == kNoMishap && random_.oneIn(3) ? kStop : mishap_;
+        }
+        isDMAUnbuffered_ = !isOnDemand_ && mechanism_ == kProgrammedIO && !isSinglePoint() &&
+                           scene_.descriptor.aiRecord->allowsUnbufferedDMA && random_.oneIn(2);
+        if (isDMAUnbuffered_) {
+            mechanism_ = kDMA;
+            isByDMA_ = true;
         }
         drawAnalogStart();
         if (!isOnDemand_ && startSlope_ == 0 && isFinite() && isBuffered() &&
@@ -187,13 +194,17 @@ class tAnalogReader final : public tReader {
         connectInputs();
         if (!start())
             return;
+        mayRestart_ = mishap_ == kStop;
+        expectMishap();
         meetRival();
         u64 next = 0;
-        for (u32 turn = 0; turn < length_ && !mayBeCancelled(); ++turn) {
+        for (u32 turn = 0; turn < length_ && !mayHaveEnded(); ++turn) {
             if ((!random_.oneIn(3) && !awaitClock()) || !readNewest(next))
                 break;
         }
         succeeds("stop", [&](tStatus2& s) { task_->stop(s); });
+        awaitMishap();
+        expect("the other stop", otherStopCode_);
     }
 
     // The scan is one from `next` on, and none older than the last that was whole when the read began.
@@ -202,7 +213,7 @@ class tAnalogReader final : public tReader {
         const u64 newest = std::max(countSamples(), kWholeAndBegun) - kWholeAndBegun;
         codes_.clear();
         const i32 code = read(1, random_.oneIn(2) ? 60'000 : kWaitForever);
-        if ((code == kStatusRunHasEnded && mayBeCancelled()) || !expect("the read", code))
+        if ((code == kStatusRunHasEnded && mayHaveEnded()) || !expect("the read", code))
             return false;
         const u64 first = isByDMA_ && scene_.hasStallBegun ? next : std::max(next, newest),
                   end = countSamples();
@@ -293,20 +304,12 @@ class tAnalogReader final : public tReader {
         return std::max<u64>(scans_, lag_) - lag_;
     }
 
-    // A whole record lies around the first edge that came after enough scans. Of one that was cut off there
-    // is a stretch from anywhere.
-    u64 findFirst(bool isWhole, u64 end) override {
+    // A record lies around the first edge that came after enough scans.
+    u64 findFirst() override {
         if (!referencePin_)
             return 0;
-        if (isWhole && getWarning() == 0) {
-            const auto edge =
-                std::ranges::find_if(references_, [&](u64 scans) { return scans >= preTrigger_; });
-            return check(edge != references_.end(), "a record without its trigger") ? *edge - preTrigger_ : 0;
-        }
-        u64 first = std::max(end, getDelivered()) - getDelivered();
-        while (first > 0 && !beginsAt(first))
-            --first;
-        return first;
+        const auto edge = std::ranges::find_if(references_, [&](u64 scans) { return scans >= preTrigger_; });
+        return check(edge != references_.end(), "a record without its trigger") ? *edge - preTrigger_ : 0;
     }
     bool beginsAt(u64 first) const {
         for (std::size_t index = 0; index < codes_.size(); ++index) {

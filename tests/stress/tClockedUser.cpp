@@ -212,10 +212,12 @@ void tClockedUser::wire(tSurroundings& surroundings, const tPin& pin, f64 interv
 
 void tClockedUser::planStop() {
     stopsEarly_ = !isFinite() || hasBorrowedClock() || random_.oneIn(8);
-    const f64 overdue =
-        50 * (duration_ + scene_.getDelay()) + (scene_.isRealTime() ? 60 * kSecond : kSecond / 4);
-    stopTime_ =
-        tPlatformClock::now() + static_cast<u64>(stopsEarly_ ? duration_ * random_.spread(0.1, 2) : overdue);
+    stopTime_ = tPlatformClock::now() +
+                static_cast<u64>(stopsEarly_ ? duration_ * random_.spread(0.1, 2) : getOverdueTime());
+}
+
+f64 tClockedUser::getOverdueTime() const {
+    return 50 * (duration_ + scene_.getDelay()) + (scene_.isRealTime() ? 60 * kSecond : kSecond / 4);
 }
 
 bool tClockedUser::isStopDue() {
@@ -225,21 +227,47 @@ bool tClockedUser::isStopDue() {
     return true;
 }
 
+i32 tClockedUser::awaitEnd() {
+    u32 isDone = 0;
+    i32 code = 0;
+    while (isDone == 0 && !isStopDue()) {
+        const u32 timeout = drawTimeout();
+        code = take(join("wait for ", static_cast<i32>(timeout), " ms"),
+                    [&](tStatus2& s) { isDone = task_->waitUntilDone(timeout, s); });
+        if (isDone == 0 && timeout == 0)
+            sleepFor(duration_ / 10);
+    }
+    return code;
+}
+
+void tClockedUser::checkEndIsHeard() {
+    const u32 timeout = static_cast<u32>(getOverdueTime() / kMillisecond);
+    u32 isDone = 0;
+    take("wait for the end", [&](tStatus2& s) { isDone = task_->waitUntilDone(timeout, s); });
+    check(isDone == 1, "the board has ended the run, and the task does not say so");
+}
+
+tMixture* tClockedUser::findMixture(u64 position) {
+    const auto mixture =
+        std::ranges::find_if(mixtures_, [&](const tMixture& each) { return each.holds(position); });
+    return mixture != mixtures_.end() ? &*mixture : nullptr;
+}
+
 bool tClockedUser::awaitClock() {
     if (random_.oneIn(4))
         sleepFor(kSecond / rate_ * random_.spread(0.1, 5));
     u32 isLate = 0;
     const i32 code =
         take("wait for the clock", [&](tStatus2& s) { task_->waitForNextSampleClock(60, isLate, s); });
-    // A cancel finds the wait under way, on its way to the supervisor, or not begun.
-    const bool hasEnded =
-        code == kStatusWaitCancelled || code == kStatusNotCommitted || code == kStatusInconsistent;
-    return !(hasEnded && mayBeCancelled()) && expect("the wait", code) && check(isLate == 0, "it is late");
+    // The end of the run finds the wait under way, on its way to the supervisor, or not begun.
+    const bool hasEnded = code == kStatusCancelled || code == kStatusWaitCancelled ||
+                          code == kStatusNotCommitted || code == kStatusInconsistent;
+    return !(hasEnded && mayHaveEnded()) && expect("the wait", code) && check(isLate == 0, "it is late");
 }
 
 // Milliseconds.
 u32 tClockedUser::drawTimeout(bool mayBeEndless) {
-    if (mayBeEndless && !stopsEarly_ && random_.oneIn(3))
+    if (mayBeEndless && endsByItself() && random_.oneIn(3))
         return kWaitForever;
     return random_.oneIn(3) ? 0 : random_.spreadCount(1, 1 + static_cast<u32>(duration_ / kMillisecond));
 }

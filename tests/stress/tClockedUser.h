@@ -1,5 +1,6 @@
 #pragma once
 
+#include "stress/tMixture.h"
 #include "stress/tUser.h"
 
 namespace nStress {
@@ -44,14 +45,19 @@ class tClockedUser : public tTaskUser {
 
     bool isFinite() const { return mode_ == kFinite; }
     bool isSinglePoint() const { return mode_ == kHardwareTimedSinglePoint; }
-    bool isBuffered() const { return mechanism_ != kProgrammedIO && !isSinglePoint(); }
+    bool isBuffered() const { return mechanism_ != kProgrammedIO && !isDMAUnbuffered_ && !isSinglePoint(); }
     bool isEven() const { return !clockPin_ && !pausePin_; }
     // Its clock may end before the run does.
     bool hasBorrowedClock() const { return borrowedClock_ != nullptr; }
     // The time at which he stops a run that has not ended: early, or when it is long overdue.
     void planStop();
     bool isStopDue();
+    bool endsByItself() const { return !stopsEarly_; }
     u32 drawTimeout(bool mayBeEndless = true);
+    i32 awaitEnd();
+    // The board has ended the run or lost samples: who waits hears of it, whatever else the task does or not.
+    void checkEndIsHeard();
+    tMixture* findMixture(u64 position);
     bool awaitClock();  // of single points; now and then he is late for it
 
     static constexpr u32 kLongestBurst = 60;  // edges of the lines' clock at one time
@@ -59,6 +65,7 @@ class tClockedUser : public tTaskUser {
     // What was drawn
     bool isOnDemand_ = false;
     i32 mode_ = kFinite, mechanism_ = kDMA, waitMode_ = kWaitSleep;
+    bool isDMAUnbuffered_ = false;
     u32 length_ = 0;  // samples of each channel; continuous: about
     f64 rate_ = 0;
     u32 bufferSize_ = 0;
@@ -66,7 +73,11 @@ class tClockedUser : public tTaskUser {
     const char* borrowedClock_ = nullptr;
     std::shared_ptr<tSurroundings> lineClock_;
 
+    std::vector<tMixture> mixtures_;  // of this run's samples
+
   private:
+    f64 getOverdueTime() const;  // nanoseconds, long after the end of any run
+
     bool stopsEarly_ = false;
     u64 stopTime_ = 0;
 };

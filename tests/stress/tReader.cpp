@@ -18,8 +18,11 @@ void tReader::configureBuffer(tTask& task, tStatus2& status) const {
     const f64 longest = 4 * (duration_ + scene_.getDelay() + scene_.round.stall) +
                         (scene_.isRealTime() ? kSecond : 5 * kMillisecond);
     const u32 ample = static_cast<u32>(rate_ * longest / kSecond) + 2 * kLongestBurst;
-    setOrReset(task, kInputBufferSize, hasRing && (bufferSize_ != 0 || !isFinite()),
-               bufferSize_ != 0 ? bufferSize_ : ample, status);
+    setOrReset(task, kInputBufferSize, isDMAUnbuffered_ || (hasRing && (bufferSize_ != 0 || !isFinite())),
+               isDMAUnbuffered_   ? 0
+               : bufferSize_ != 0 ? bufferSize_
+                                  : ample,
+               status);
     setOrReset(task, kOverwriteMode, hasRing, overwrites_ ? kOverwrite : kDoNotOverwrite, status);
     setOrReset(task, kReadWaitMode, !isOnDemand_ && (isBuffered() || waitMode_ == kWaitBlocking), waitMode_,
                status);
@@ -29,6 +32,7 @@ void tReader::configureBuffer(tTask& task, tStatus2& status) const {
 
 void tReader::beginRun() {
     codes_.clear();
+    mixtures_.clear();
     endCode_ = 0;
     samplesAtFault_ = 0;
     mayRestart_ = false;
@@ -44,6 +48,8 @@ void tReader::use() {
         surroundings.begin();
         if (!readRun())
             return;
+        if (isBuffered() && hasBoardEnded())
+            checkEndIsHeard();
         stopCode = take("stop", [&](tStatus2& s) { task_->stop(s); });
     }
     mayRestart_ = true;
@@ -65,15 +71,22 @@ bool tReader::readRun() {
     mayRestart_ = mishap_ == kAbort || mishap_ == kStop;
     expectMishap();
     meetRival();
-    const bool readsBeyond = isBuffered() && random_.oneIn(2);
-    while (endCode_ == 0 && (readsBeyond || !isFinite() || getDelivered() < length_) && !isStopDue()) {
+    if (isBuffered() && endsUnread() && random_.oneIn(4)) {
+        scene_.journal.count(join("runs of ", kind), "read after the wait");
+        awaitEnd();
+    }
+    const bool readsBeyond = random_.oneIn(2);
+    while (endCode_ == 0 && (readsBeyond || !isFinite() || getDelivered() < length_) && !isStopDue() &&
+           !scene_.journal.hasFailed()) {
         u32 wanted = random_.spreadCount(1 + length_ / 30, length_);
         if (!readsBeyond && isFinite())
             wanted = static_cast<u32>(std::min<u64>(wanted, length_ - getDelivered()));
         if (bufferSize_ != 0 && random_.oneIn(10))  // a reader who has something else to do
             sleepFor(duration_ * random_.spread(0.01, 1));
-        const u32 timeout = drawTimeout();
-        const i32 code = read(wanted, timeout);
+        // Without a buffer, a time-out of DMA's reader ends the run.
+        const u32 timeout = isDMAUnbuffered_ ? 60'000 : drawTimeout();
+        const bool isShared = wanted > 1 && !overwrites_ && isBuffered() && random_.oneIn(4);
+        const i32 code = isShared ? readWithOther(wanted, timeout) : read(wanted, timeout);
         if (code != kStatusTimeout)
             endCode_ = code;
         else if (timeout == 0)
@@ -82,44 +95,70 @@ bool tReader::readRun() {
     return true;
 }
 
+// Whether it has made its record or has failed, as far as one can see.
+bool tReader::hasBoardEnded() {
+    return (endCode_ != 0 && endCode_ != kStatusBufferOverwritten) || hasFaultCome_ ||
+           (isFinite() &&
+            (getDelivered() == length_ || (!isRecordAtEnd_ && endsUnread() && countSamples() >= length_)));
+}
+
 i32 tReader::read(u32 samples, u32 timeout) {
-    const u32 channels = static_cast<u32>(channels_.size()), frameSize = getFrameSize();
-    const bool isScaled = !mayRestart_ && random_.oneIn(2);
-    const u64 begin = tPlatformClock::now();
-    u32 count = 0;
-    const i32 code =
-        take(join("read of ", samples, " in ", static_cast<i32>(timeout), " ms, after ", getDelivered()),
-             [&](tStatus2& s) {
-                 if (isScaled) {
-                     values_.resize(std::size_t{samples} * channels);
-                     count = task_->read(values_.data(), samples, timeout, s);
-                 } else {
-                     frames_.resize(std::size_t{samples} * frameSize);
-                     count = mayRestart_ ? readStream(samples, timeout, s)
-                                         : task_->readRaw(frames_.data(), samples, timeout, s);
-                 }
-             });
-    for (std::size_t sample = 0; sample < count; ++sample) {
-        for (u32 channel = 0; channel < channels; ++channel)
-            codes_.push_back(isScaled ? fromValue(channel, values_[sample * channels + channel])
-                                      : fromFrame(channel, &frames_[sample * frameSize]));
-    }
-    check((count == samples) == (code == 0), "it has brought ", count);
-    if (code == kStatusTimeout) {
-        // The driver's clock counts microseconds.
-        check(tPlatformClock::now() + kMicrosecond > begin + timeout * kMillisecond,
-              "the time-out comes early");
+    tCall call = drawCall(samples, timeout);
+    make(call);
+    keep(call);
+    if (call.code == kStatusTimeout && isBuffered() && !isRecordAtEnd_ && scene_.isPunctual() &&
+        (isByDMA_ || keepsUp()) && bufferSize_ == 0 && !hasMishapBegun_ && !scene_.isUpset &&
+        getWarning() == 0) {
         const u64 made = countSamples();
-        if (isBuffered() && !isRecordAtEnd_ && scene_.isPunctual() && (isByDMA_ || keepsUp()) &&
-            bufferSize_ == 0 && !hasMishapBegun_ && !scene_.isUpset && getWarning() == 0)
-            check(made <= getDelivered() + getMostUnderWay() + getHeldUp(), "the board has ", made,
-                  " and keeps them");
+        check(made <= getDelivered() + getMostUnderWay() + getHeldUp(), "the board has ", made,
+              " and keeps them");
     }
-    return code;
+    return call.code;
+}
+
+// Another thread reads at the same time, and each sample goes to one of the two.
+i32 tReader::readWithOther(u32 samples, u32 timeout) {
+    const u32 others = 1 + random_.below(samples - 1);
+    tCall own = drawCall(samples - others, timeout), other = drawCall(others, timeout);
+    {
+        const tJob thread([&] { make(other); });
+        make(own);
+    }
+    scene_.journal.count("calls side by side", kind);
+    mixtures_.push_back({{getDelivered(), own.count}, {getDelivered() + own.count, other.count}});
+    keep(own);
+    keep(other);
+    const auto hasEnded = [](const tCall& call) { return call.code != 0 && call.code != kStatusTimeout; };
+    check(!hasEnded(own) || !hasEnded(other) || own.code == other.code || mayBeCancelled(),
+          "one call ends with ", own.code, ", the other with ", other.code);
+    return hasEnded(own) || other.code == 0 ? own.code : other.code;
+}
+
+tReader::tCall tReader::drawCall(u32 samples, u32 timeout) {
+    return {samples, timeout, !mayRestart_ && random_.oneIn(2)};
+}
+
+void tReader::make(tCall& call) {
+    const u64 begin = tPlatformClock::now();
+    call.isScaled ? call.values.resize(std::size_t{call.samples} * channels_.size())
+                  : call.frames.resize(std::size_t{call.samples} * getFrameSize());
+    const std::string name = join("read of ", call.samples, " in ", static_cast<i32>(call.timeout), " ms");
+    call.code = take(name, [&](tStatus2& s) {
+        if (call.isScaled)
+            call.count = task_->read(call.values.data(), call.samples, call.timeout, s);
+        else if (mayRestart_)
+            call.count = readStream(call, s);
+        else
+            call.count = task_->readRaw(call.frames.data(), call.samples, call.timeout, s);
+    });
+    // The driver's clock counts microseconds.
+    check(call.code != kStatusTimeout ||
+              tPlatformClock::now() + kMicrosecond > begin + call.timeout * kMillisecond,
+          "the time-out comes early");
 }
 
 // Unlike the task's read it starts nothing, and so finds what a stop has left.
-u32 tReader::readStream(u32 samples, u32 timeout, tStatus2& status) {
+u32 tReader::readStream(tCall& call, tStatus2& status) {
     nKvRt110::iRuntime& runtime = task_->getRuntime();
     for (const nKvRt100::iPrimitiveSettings* block : task_->getFiledSettings()) {
         const u32 id = block->getRuntimePrimitiveID(status);
@@ -131,8 +170,9 @@ u32 tReader::readStream(u32 samples, u32 timeout, tStatus2& status) {
         if (streams == nullptr)
             return 0;
         auto* const stream = streams->getInputStream(status);
-        const u32 count =
-            stream != nullptr ? stream->read(samples, timeout, frames_.data(), nullptr, nullptr, status) : 0;
+        const u32 count = stream != nullptr ? stream->read(call.samples, call.timeout, call.frames.data(),
+                                                           nullptr, nullptr, status)
+                                            : 0;
         runtime.endStreamUse(id, status);
         return count;
     }
@@ -140,33 +180,61 @@ u32 tReader::readStream(u32 samples, u32 timeout, tStatus2& status) {
     return 0;
 }
 
+// Only without a buffer a call is cut at the record's end, and then all the same a success.
+void tReader::keep(const tCall& call) {
+    const u32 channels = static_cast<u32>(channels_.size());
+    for (std::size_t sample = 0; sample < call.count; ++sample) {
+        for (u32 channel = 0; channel < channels; ++channel)
+            codes_.push_back(call.isScaled ? fromValue(channel, call.values[sample * channels + channel])
+                                           : fromFrame(channel, &call.frames[sample * getFrameSize()]));
+    }
+    const bool isCut =
+        !isBuffered() && isFinite() && !isOnDemand_ && call.count != 0 && getDelivered() == length_;
+    check((call.count == call.samples) == (call.code == 0) || (isCut && call.code == 0), "a read of ",
+          call.samples, " has brought ", call.count, " with ", call.code);
+}
+
 // ---- What must have come of it
 
 void tReader::compare(u64 first, u64 stride) {
     const u32 channels = static_cast<u32>(channels_.size());
-    const i32* code = codes_.data();
     for (u64 sample = 0, end = getDelivered(); sample < end; ++sample) {
-        for (u32 channel = 0; channel < channels; ++channel, ++code) {
-            const i32 expected = getExpected(channel, first + sample * stride);
-            if (*code != expected) {
-                check(false, "sample ", sample, " of ", channels_[channel], " is ", *code, ", not ", expected,
-                      " (the first was number ", first, ')');
+        const u64 number = first + sample * stride;
+        if (tMixture* const mixture = findMixture(sample)) {
+            if (!check(mixture->take([&](u64 own) { return countEqual(own, number) == channels; }),
+                       "two calls have read, and neither got sample ", number))
                 return;
-            }
+        } else if (const u32 channel = countEqual(sample, number); channel != channels) {
+            check(false, "sample ", sample, " of ", channels_[channel], " is ",
+                  codes_[sample * channels + channel], ", not ", getExpected(channel, number),
+                  " (the first was number ", first, ')');
+            return;
         }
     }
     countCompared(codes_.size());
 }
 
+// The channels up to the first with another code.
+u32 tReader::countEqual(u64 sample, u64 number) const {
+    const u32 channels = static_cast<u32>(channels_.size());
+    u32 channel = 0;
+    while (channel < channels && codes_[sample * channels + channel] == getExpected(channel, number))
+        ++channel;
+    return channel;
+}
+
 bool tReader::mayLose(i32 code) const {
     const bool isTight = bufferSize_ != 0 || scene_.isRealTime();
     const bool isByInterrupts = mechanism_ == kInterrupts;
+    constexpr f64 kAccessesForScan = 8;
     if (code == getOverrunCode())
         return mishap_ == kClockFault && hasMishapBegun_;
     switch (code) {
         case kStatusFIFOOverflow:
             return (mishap_ == kBufferFault && hasMishapBegun_) ||
                    (isByDMA_ ? isTight || getHeldUp() >= getDepth() / 2 : !isByInterrupts || !keepsUp());
+        case kStatusOverwritten:
+            return isDMAUnbuffered_ && rate_ * kAccessesForScan * scene_.accessTime > kSecond;
         case kStatusSamplesRefused:
             return isByInterrupts && !overwrites_ && (isTight || (!isFinite() && !keepsUp()));
         case kStatusTooMuchAtOnce: return isByInterrupts && !keepsUp();
@@ -185,19 +253,22 @@ u64 tReader::getHeldUp() const {
 void tReader::checkRecord(i32 stopCode) {
     const u64 made = countSamples(), delivered = getDelivered();
     const bool isComplete = isFinite() && delivered == length_, isLost = mayLose(endCode_);
-    const bool isWhole = isComplete && stopCode == 0 && otherStopCode_ == 0 && !isLost && !mayBeCancelled();
     // Nothing from behind an overrun counts, and from behind an overflow only what a full FIFO would have
     // held.
     const bool wasForced = mishap_ >= kBufferFault;
     const u64 end =
         wasForced ? std::min(made, samplesAtFault_ + (mishap_ == kBufferFault ? getDepth() + 1 : 0)) : made;
-    const u64 first = delivered == 0 ? 0 : findFirst(isWhole, end);
     note(delivered, " read of ", made);
+    if (isRecordAtEnd_ && !isComplete && !check(delivered == 0, "a part of a record that was cut off"))
+        return;
+    const u64 first = delivered == 0 ? 0 : findFirst();
     compare(first);
     check(first + delivered <= end && (!isFinite() || delivered <= length_), "too many samples; only ", end,
           " were sound");
-    if (stopCode != kWarningStoppedEarly)
-        expect("the stop", stopCode);
+    for (const i32 code : {stopCode, otherStopCode_}) {
+        if (code != kWarningStoppedEarly)
+            expect("the stop", code);
+    }
 
     scene_.journal.count("ends of reading", isComplete           ? "complete"
                                             : isLost             ? "loss"
@@ -209,7 +280,8 @@ void tReader::checkRecord(i32 stopCode) {
                   endCode_ == kWarningStoppedEarly,
               "the reading ends with ", endCode_);
     } else if (!isBuffered()) {
-        check(endCode_ == 0 || isLost || (mishap_ == kStop && endCode_ == kStatusRunHasEnded),
+        check(endCode_ == 0 || isLost ||
+                  (endCode_ == kStatusRunHasEnded && (isComplete || (mishap_ == kStop && hasMishapBegun_))),
               "the reading ends with ", endCode_);
     } else if (isLost) {
         // A record that waits on the board, or whose rest does, has told of its end before its transfer, and

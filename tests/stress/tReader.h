@@ -26,37 +26,51 @@ class tReader : public tClockedUser {
     // The samples that may still be on the board, at a time-out and after a stop.
     virtual u64 getMostUnderWay() const = 0;
     virtual u64 getMostDroppedByStop() const { return 0; }
-    // The number of the sample that was read first; the last was before `end`.
-    virtual u64 findFirst(bool /*isWhole*/, u64 /*end*/) { return 0; }
+    virtual u64 findFirst() { return 0; }  // the number of the sample that was read first
     virtual i32 getOverrunCode() const = 0;
     // The board does, and then a stop is not early. What a full buffer has left in the FIFO, the read tells
     // of.
     virtual bool countsItsRecord() const { return false; }
+    bool endsUnread() const { return countsItsRecord() || bufferSize_ == 0; }
     virtual bool staysOnBoard() const { return false; }
 
     void drawBuffer();
     void configureBuffer(tTask& task, tStatus2& status) const;
     void beginRun();
     i32 read(u32 samples, u32 timeout);
+    i32 readWithOther(u32 samples, u32 timeout);
     void compare(u64 first, u64 stride = 1);
     void noteFault() { samplesAtFault_ = countSamples(); }
     u64 getHeldUp() const;
     u64 getDelivered() const { return codes_.size() / channels_.size(); }
 
     bool isRecordAtEnd_ = false, overwrites_ = false;
-    u64 salt_ = 0;            // each run has other codes
-    std::vector<i32> codes_;  // all that were read in this run
+    u64 salt_ = 0;             // each run has other codes
+    std::vector<i32> codes_;   // all that were read in this run
+    bool mayRestart_ = false;  // a read of the task would start it again
 
   private:
+    // One call and what it has brought.
+    struct tCall {
+        u32 samples, timeout;
+        bool isScaled;
+        u32 count = 0;
+        i32 code = 0;
+        std::vector<u8> frames = {};
+        std::vector<f64> values = {};
+    };
+
     bool readRun();
-    u32 readStream(u32 samples, u32 timeout, tStatus2& status);
+    bool hasBoardEnded();
+    tCall drawCall(u32 samples, u32 timeout);
+    void make(tCall& call);
+    u32 readStream(tCall& call, tStatus2& status);
+    void keep(const tCall& call);
+    u32 countEqual(u64 sample, u64 number) const;
     void checkRecord(i32 stopCode);
 
-    bool mayRestart_ = false;  // a read of the task would start it again
-    i32 endCode_ = 0;          // of the read that found the run ended
+    i32 endCode_ = 0;  // of the read that found the run ended
     u64 samplesAtFault_ = 0;
-    std::vector<u8> frames_;
-    std::vector<f64> values_;
 };
 
 }  // namespace nStress

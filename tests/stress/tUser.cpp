@@ -1,5 +1,7 @@
 #include "stress/tUser.h"
 
+#include <algorithm>
+
 namespace nStress {
 
 // ---- Any user
@@ -126,6 +128,7 @@ void tTaskUser::expectMishap() {
         if (mishap_ == kAbort) {
             isAborted_ = true;
             otherStopCode_ = take("another thread aborts", [&](tStatus2& s) { task_->abort(s); });
+            expect("the abort", std::min(otherStopCode_, 0));  // it warns as a stop does
         } else if (mishap_ == kStop) {
             otherStopCode_ = take("another thread stops", [&](tStatus2& s) { task_->stop(s); });
         } else {
@@ -133,8 +136,6 @@ void tTaskUser::expectMishap() {
             hasFaultCome_ = true;
             note("the fault has come");
         }
-        if (otherStopCode_ != kWarningStoppedEarly)
-            expect("the other thread's call", otherStopCode_);
     });
 }
 

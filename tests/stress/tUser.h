@@ -84,6 +84,7 @@ class tTaskUser : public tUser {
     void meetRival();
     void expectMishap();  // from now on; an abort is expected from the beginning
     void awaitMishap() { other_.reset(); }
+    bool mayHaveEnded() const { return mayBeCancelled() || (mishap_ == kStop && hasMishapBegun_); }
     void checkEnd(i32 error);
 
     std::unique_ptr<tTask> task_;

@@ -62,6 +62,8 @@ void tWriter::use() {
         writeCode = isBuffered() ? feed() : feedFIFO();
         if (writeCode == 0 && !mayBeCancelled())  // else he may not have given it all
             awaitEnd();
+        if (isBuffered() && (writeCode < 0 || hasFaultCome_))
+            checkEndIsHeard();
         wasFaultBeforeStop_ = hasFaultCome_;
         stopCode = take("stop", [&](tStatus2& s) { task_->stop(s); });
     }
@@ -79,8 +81,8 @@ bool tWriter::fill() {
     }
     salt_ = random_.next();
     written_ = 0;
+    mixtures_.clear();
     warnedAt_.reset();
-    hasLastWriteFailed_ = false;
     if (!isBuffered())
         return succeeds("commit", [&](tStatus2& s) { task_->commit(s); });
     return (isAsLeft || !isRerun_ || succeeds("uncommit", [&](tStatus2& s) { task_->uncommit(s); })) &&
@@ -98,33 +100,54 @@ bool tWriter::startFilled() {
 }
 
 i32 tWriter::write(u32 samples, u32 timeout) {
-    const u32 channels = static_cast<u32>(channels_.size());
-    values_.clear();
-    for (u64 sample = written_; sample < written_ + samples; ++sample) {
-        for (u32 channel = 0; channel < channels; ++channel)
-            values_.push_back(toValue(getCode(channel, sample)));
-    }
-    u32 count = 0;
-    const i32 code =
-        take(join("write of ", samples, " in ", static_cast<i32>(timeout), " ms, after ", written_),
-             [&](tStatus2& s) { count = task_->write(values_.data(), samples, timeout, s); });
-    check((count == samples) == (code == 0 || code == kWarningWriteLate), "it has taken ", count);
-    written_ += count;
+    tCall call{written_, samples, timeout};
+    make(call);
+    written_ += call.count;
     mayHaveCommitted_ = mayBeCancelled();
-    return code;
+    return call.code;
+}
+
+// Another thread writes at the same time, the samples that follow. Neither gives up before the run ends.
+i32 tWriter::writeWithOther(u32 samples) {
+    const u32 others = 1 + random_.below(samples - 1);
+    tCall own{written_, samples - others, kWaitForever}, other{written_ + own.samples, others, kWaitForever};
+    {
+        const tJob thread([&] { make(other); });
+        make(own);
+    }
+    scene_.journal.count("calls side by side", kind);
+    mixtures_.push_back({{own.first, own.count}, {other.first, other.count}});
+    written_ += own.count + other.count;
+    mayHaveCommitted_ = mayBeCancelled();
+    return own.code != 0 ? own.code : other.code;
+}
+
+void tWriter::make(tCall& call) {
+    std::vector<f64> values;
+    for (u64 sample = call.first; sample < call.first + call.samples; ++sample) {
+        for (u32 channel = 0; channel < channels_.size(); ++channel)
+            values.push_back(toValue(getCode(channel, sample)));
+    }
+    call.code = take(
+        join("write of ", call.samples, " in ", static_cast<i32>(call.timeout), " ms, after ", call.first),
+        [&](tStatus2& s) { call.count = task_->write(values.data(), call.samples, call.timeout, s); });
+    check((call.count == call.samples) == (call.code == 0 || call.code == kWarningWriteLate), "it has taken ",
+          call.count);
 }
 
 // A lazy writer often comes just when the board has put out all that it had.
 i32 tWriter::feed() {
-    while (source_ == kFeeding && written_ < length_ && !isStopDue() && !mayBeCancelled() &&
-           !(mishap_ == kStop && hasMishapBegun_)) {
+    while (source_ == kFeeding && written_ < length_ && !isStopDue() && !mayHaveEnded()) {
         if (isLazy_ && random_.oneIn(3))
             sleepFor(bufferSize_ * kSecond / rate_ * random_.spread(0.5, 2));
         const u32 rest = static_cast<u32>(length_ - written_);
         // A task that has just been ended takes writes for its next run, until the buffer is full.
-        const u32 timeout = drawTimeout(mishap_ != kAbort && mishap_ != kStop);
-        const i32 code = write(std::min(rest, random_.spreadCount(1 + length_ / 30, length_)),
-                               isLazy_ ? timeout : std::max(timeout, 1u));
+        const bool mayBeEndless = mishap_ != kAbort && mishap_ != kStop;
+        const u32 timeout = drawTimeout(mayBeEndless);
+        const u32 samples = std::min(rest, random_.spreadCount(1 + length_ / 30, length_));
+        const i32 code = mayBeEndless && endsByItself() && samples > 1 && random_.oneIn(3)
+                             ? writeWithOther(samples)
+                             : write(samples, isLazy_ ? timeout : std::max(timeout, 1u));
         if (code != 0 && code != kStatusTimeout)
             return code;
         if (code == kStatusTimeout && timeout == 0 && isLazy_)
@@ -135,14 +158,12 @@ i32 tWriter::feed() {
 
 // Without a buffer a write takes what the FIFO has room for, and warns when that has been empty.
 i32 tWriter::feedFIFO() {
-    while (written_ < length_ && !isStopDue() && !mayBeCancelled() &&
-           !(mishap_ == kStop && hasMishapBegun_)) {
+    while (written_ < length_ && !isStopDue() && !mayHaveEnded()) {
         takeFromPins();
         const u64 shown = getShown();
         const u32 samples =
             std::min(static_cast<u32>(length_ - written_), random_.spreadCount(1 + length_ / 30, length_));
         const i32 code = write(samples, 60'000);
-        hasLastWriteFailed_ = code < 0;
         if (code == kWarningWriteLate)
             warnedAt_ = warnedAt_.value_or(written_);
         else if (code != 0 && !(code == kStatusFIFOFull && written_ >= shown + getDepth()))
@@ -153,33 +174,22 @@ i32 tWriter::feedFIFO() {
     return 0;
 }
 
-i32 tWriter::awaitEnd() {
-    u32 isDone = 0;
-    i32 code = 0;
-    while (isDone == 0 && !isStopDue()) {
-        const u32 timeout = drawTimeout();
-        code = take(join("wait for ", static_cast<i32>(timeout), " ms"),
-                    [&](tStatus2& s) { isDone = task_->waitUntilDone(timeout, s); });
-        if (isDone == 0 && timeout == 0)
-            sleepFor(duration_ / 10);
-    }
-    return code;
+// ---- What must have come of it
+
+bool tWriter::isAllOnBoard() const {
+    return (source_ == kBoardMemory && (isAnalog() || !isFinite())) ||
+           (isFinite() && length_ <= std::min(getReserve(), firstWrite_));
 }
 
-// ---- What must have come of it
+// DMA keeps the FIFO full, but for a stall before the start.
+bool tWriter::isStalled() const {
+    return isByDMA_ && scene_.hasStallBegun &&
+           (wasStalledAtStart_ || rate_ * scene_.round.stall >= getDepth() / 2 * f64{kSecond});
+}
 
 bool tWriter::mayFail(i32 code) const {
     const bool isByInterrupts = mechanism_ == kInterrupts;
-    const bool isAllOnBoard = (source_ == kBoardMemory && (isAnalog() || !isFinite())) ||
-                              (isFinite() && length_ <= std::min(getReserve(), firstWrite_));
-    const bool isTooSlow = isByInterrupts && !scene_.keepsUp(rate_, getReserve()) && !isAllOnBoard;
-    // Lines by DMA: the last sample may be out before the driver hears that it was moved.
-    const bool isEndInDoubt = !isAnalog() && isFinite() && getShown() >= length_ && !isAllOnBoard &&
-                              isBuffered() && !scene_.keepsUp(rate_, getReserve());
-    // DMA keeps the FIFO full, but for a stall before the start.
-    const bool isStalled =
-        isByDMA_ && scene_.hasStallBegun &&
-        (wasStalledAtStart_ || rate_ * scene_.round.stall >= getDepth() / 2 * f64{kSecond});
+    const bool isTooSlow = isByInterrupts && !scene_.keepsUp(rate_, getReserve()) && !isAllOnBoard();
     // He stops writing after `length_` samples, or when the stop is due.
     const bool mayBeDry =
         source_ == kFeeding && isBuffered() &&
@@ -188,8 +198,7 @@ bool tWriter::mayFail(i32 code) const {
         return true;
     switch (code) {
         case kStatusFIFOUnderflow:
-            return (mishap_ == kBufferFault && hasMishapBegun_) || isTooSlow || mayBeDry || isEndInDoubt ||
-                   isStalled;
+            return (mishap_ == kBufferFault && hasMishapBegun_) || isTooSlow || mayBeDry || isStalled();
         case kStatusDACOverrun:  // an underflow is taken for one when the FIFO has been filled again
             return isAnalog() && mayFail(kStatusFIFOUnderflow);
         case kStatusNoSamplesToGenerate:
@@ -202,23 +211,27 @@ bool tWriter::mayFail(i32 code) const {
 // Answers how many samples have come out.
 u64 tWriter::compare(bool mayRepeat) {
     const u32 channels = static_cast<u32>(channels_.size());
-    const auto shows = [&](u64 update, u64 sample) {
-        for (u32 channel = 0; channel < channels; ++channel) {
-            if (codes_[update * channels + channel] !=
-                getCode(channel, source_ == kFeeding ? sample : sample % bufferSize_))
-                return false;
-        }
-        return source_ != kFeeding || sample < written_;
-    };
     u64 next = 0;
     for (u64 update = 0, end = getShown(); update < end; ++update) {
-        if (shows(update, next)) {
+        const auto shown = codes_.begin() + update * channels;
+        const auto shows = [&](u64 sample) {
+            const u64 number = source_ == kFeeding ? sample : sample % bufferSize_;
+            for (u32 channel = 0; channel < channels; ++channel) {
+                if (shown[channel] != getCode(channel, number))
+                    return false;
+            }
+            return true;
+        };
+        const bool isLastAgain = update != 0 && std::equal(shown, shown + channels, shown - channels);
+        tMixture* const mixture = findMixture(next);
+        if (mixture != nullptr ? mixture->take(shows)
+                               : shows(next) && (source_ != kFeeding || next < written_)) {
             ++next;
         } else if (!isAnalog() && mayHaveCommitted_ && update + 1 == end) {
             note("the lines have their first levels again");
-        } else if (!mayRepeat || next == 0 || !shows(update, next - 1)) {
+        } else if (!mayRepeat || !isLastAgain) {
             check(false, "update ", update, " of ", end, " is not sample ", next,
-                  next != 0 && shows(update, next - 1) ? " but the one before" : "");
+                  isLastAgain ? " but the one before" : "");
             break;
         }
     }
@@ -226,24 +239,38 @@ u64 tWriter::compare(bool mayRepeat) {
     return next;
 }
 
-// A gap shows when the sample behind it comes out.
-void tWriter::checkGaps(bool hasFailed) {
-    if (hadGap())
-        check(hasFailed || warnedAt_, "clocks have passed without a sample");
-    else
-        check(!warnedAt_ || getShown() <= *warnedAt_ || mayBeCancelled(), "a warning without a gap");
+// The lines' board counts them. A gap shows when the sample behind it comes out, and whoever hears of one
+// that wasn't there has been too late to tell it from the clock behind the last sample. Without a buffer, the
+// sample behind it may have been left in the FIFO, or with a write that the end has overtaken.
+void tWriter::checkGaps(i32 writeCode, i32 error, i32 stopCode) {
+    if (hadGap()) {
+        const bool isTold =
+            error != 0 || warnedAt_ || stopCode == kWarningWriteLate || (!isBuffered() && stopCode != 0);
+        check(isTold, "clocks have passed without a sample");
+        return;
+    }
+    check(!warnedAt_ || getShown() <= *warnedAt_ || mayBeCancelled(), "a warning without a gap");
+    check(error != kStatusFIFOUnderflow || isAnalog() || !isFinite() || getShown() < length_ ||
+              mishap_ == kBufferFault || mayBeCancelled(),
+          "an error without a gap");
+    const bool mayDoubt =
+        isBuffered() ? isFinite() && !isAllOnBoard() && (isStalled() || !scene_.keepsUp(rate_, getReserve()))
+                     : written_ != 0 && (writeCode < 0 || getShown() < written_);
+    check(stopCode != kWarningWriteLate || mayDoubt, "the stop doubts a sound run");
 }
 
-void tWriter::checkRun(i32 writeCode, i32 stopCode) {
+void tWriter::checkRun(i32 writeCode, i32 ownStopCode) {
     const i32 error = std::min(take("wait", [&](tStatus2& s) { task_->waitUntilDone(0, s); }), 0);
     const u64 samples = compare(error != 0 && isAnalog());
     const bool isComplete = isFinite() && samples == length_;
+    // One of the two who have stopped it.
+    const i32 stopCode = ownStopCode != 0 ? ownStopCode : otherStopCode_;
     note(samples, " put out in ", getShown(), " updates");
     scene_.journal.count("ends of writing", isCancel(error) ? "cancelled"
                                             : error != 0    ? "loss"
                                             : isComplete    ? "complete"
                                                             : "stopped");
-    checkGaps(error != 0 || hasLastWriteFailed_);
+    checkGaps(writeCode, error, stopCode);
     check(!isFinite() || getShown() <= length_, "too many updates");
     check(error == 0 || isCancel(error) || mayFail(error), "the run ends with ", error);
     check(writeCode == 0 || writeCode == error || isCancel(writeCode) ||
@@ -251,15 +278,17 @@ void tWriter::checkRun(i32 writeCode, i32 stopCode) {
                (writeCode == kWarningStoppedEarly || writeCode == kStatusGenerationHasEnded ||
                 mayFail(writeCode))),
           "the writing ends with ", writeCode);
-    if (stopCode != kWarningStoppedEarly)
-        expect("the stop", stopCode);
-    if (mayBeCancelled())
+    if (mayBeCancelled()) {
+        check(stopCode >= 0 || isCancel(stopCode) || mayFail(stopCode), "the stop answers ", stopCode);
         return;
+    }
     check(error != 0 || isComplete || !wasFaultBeforeStop_, "the fault has not been told");
     checkEnd(error);
-    if (error == 0)
-        expect("the stop", std::max(stopCode, otherStopCode_),
-               isFinite() && !isComplete ? kWarningStoppedEarly : 0);
+    if (error != 0 || stopCode != kWarningWriteLate)
+        expect("the stop", stopCode,
+               error != 0                  ? error
+               : isFinite() && !isComplete ? kWarningStoppedEarly
+                                           : 0);
 }
 
 }  // namespace nStress

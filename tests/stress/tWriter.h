@@ -31,6 +31,7 @@ class tWriter : public tClockedUser {
     std::string describeSource() const;
     void configureBuffer(tTask& task, tStatus2& status) const;
     i32 write(u32 samples, u32 timeout);
+    i32 writeWithOther(u32 samples);
     bool hasBuffer() const { return !isOnDemand_ && isBuffered(); }
     u64 getShown() const { return codes_.size() / channels_.size(); }
 
@@ -40,24 +41,32 @@ class tWriter : public tClockedUser {
     std::vector<i32> codes_;
 
   private:
+    // One call: samples of each channel from a number on.
+    struct tCall {
+        u64 first;
+        u32 samples, timeout;
+        u32 count = 0;
+        i32 code = 0;
+    };
+
+    void make(tCall& call);
     bool fill();
     bool startFilled();
     i32 feed();
     i32 feedFIFO();
-    i32 awaitEnd();
+    bool isAllOnBoard() const;
+    bool isStalled() const;
     bool mayFail(i32 code) const;
     u64 compare(bool mayRepeat);
-    void checkGaps(bool hasFailed);
-    void checkRun(i32 writeCode, i32 stopCode);
+    void checkGaps(i32 writeCode, i32 error, i32 stopCode);
+    void checkRun(i32 writeCode, i32 ownStopCode);
 
     u32 firstWrite_ = 0;
-    std::optional<u64> warnedAt_;      // what he had written when he first heard that he was late
-    bool hasLastWriteFailed_ = false;  // without a buffer; it has left its warning to a next one
-    bool isLazy_ = false;              // he may be late with his samples
-    bool mayHaveCommitted_ = false;    // his last start or write, after a cancel
+    std::optional<u64> warnedAt_;    // what he had written when he first heard that he was late
+    bool isLazy_ = false;            // he may be late with his samples
+    bool mayHaveCommitted_ = false;  // his last start or write, after a cancel
     bool wasStalledAtStart_ = false, wasFaultBeforeStop_ = false;
     bool hasEndedAlone_ = false;  // the last run
-    std::vector<f64> values_;
 };
 
 }  // namespace nStress
