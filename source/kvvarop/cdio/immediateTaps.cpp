@@ -218,8 +218,13 @@ u32 tBaseCDOImmediateTap::writePaced(const u8* buffer, u32 samples, tStatus2& st
     return done;
 }
 
+// A call that fails leaves the warning to the next one, or to the stop. The clocks before the first sample
+// are no gap.
 void tBaseCDOImmediateTap::warnOfUnderflow(i32 line, tStatus2& status) {
-    if (!fifo_.readFlags(status).hasBufferError)
+    tStatus2 own;
+    const bool wasEmpty = fifo_.readFlags(own).hasBufferError;
+    isInDoubt_ = wasEmpty && status.code < 0 && moved_ != 0;
+    if (!wasEmpty || status.code < 0)
         return;
     fifo_.acknowledgeUnderflow(status);
     raise(status, kWarningWriteLate, {reports_.unit, line});

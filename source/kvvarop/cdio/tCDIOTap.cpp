@@ -56,9 +56,9 @@ void tCDIOTap::finish(tStatus2& status) {
     halt(isFinite_ ? warning : tStatus2());
     const tSyncGuard guard(lock_.get(), kWaitForever, nullptr);
     report(status);
-    if (std::exchange(phase_, tPhase::kIdle) != tPhase::kReported || !isFinite_)
+    if (std::exchange(phase_, tPhase::kIdle) != tPhase::kReported)
         return;
-    if (result_.code != 0)
+    if (isFinite_ && result_.code != 0)
         status.mergeStatus(warning);
     else if (isInDoubt_)
         raise(status, kWarningWriteLate, origin);

@@ -67,8 +67,10 @@ class tCDIOTap : protected tCDIOInterrupt::iObserver {
     virtual void reportEnd(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status) = 0;
 
     const tReports& reports_;
-    tSyncPointer lock_;       // protects the phase; never taken at interrupt level
-    bool isInDoubt_ = false;  // a sample may have been late, so the stop warns; changes in atomic sequences
+    tSyncPointer lock_;  // protects the phase; never taken at interrupt level
+    // A sample may have been late, so the stop warns. Changes in atomic sequences; without a buffer, under
+    // the lock.
+    bool isInDoubt_ = false;
 
   private:
     enum class tPhase { kIdle, kPrepared, kRunning, kReported };

@@ -188,6 +188,23 @@ TEST_F(Correlated, AWriteWarnsOfClocksThatFoundNoSampleSinceTheFirst) {
     EXPECT_EQ(output.write(tBytes{1, 2}), (tWriting{0, -200715}));
 }
 
+TEST_F(Correlated, AWriteThatFailsLeavesTheWarningToTheStop) {
+    for (const auto& [edges, code] : {std::pair{2u, 0}, {3u, i32{kWarningWriteLate}}}) {
+        tCorrelatedTask output(kDevice, {.isOutput = true, .way = kOnDemand});
+        ASSERT_EQ(output.commit() | output.start(), 0);
+        ASSERT_EQ(output.write(tBytes{1, 2}).code, 0);
+        tick(edges);
+        EXPECT_EQ(output.write(makePattern(2048)), (tWriting{2047, kStatusFIFOFull}));
+        EXPECT_EQ(output.stop(), code);
+    }
+    tCorrelatedTask unwritten(kDevice, {.isOutput = true, .way = kOnDemand});
+    ASSERT_EQ(unwritten.commit() | unwritten.start(), 0);
+    tick(3);
+    board->force(tFault::kDOOverrun);
+    EXPECT_EQ(unwritten.write(tBytes{1}), (tWriting{0, kStatusDigitalInputOverrun}));
+    EXPECT_EQ(unwritten.stop(), 0);
+}
+
 TEST_F(Correlated, KeepsTheNewestSamples) {
     tCorrelatedTask output(kDevice, {.isOutput = true, .way = kOnDemand}),
         input(kDevice, {.way = kOnDemand, .isSinglePoint = true});
