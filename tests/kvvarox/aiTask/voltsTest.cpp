@@ -308,6 +308,27 @@ TEST_P(SinglePoint, AStopTellsABlockedReaderThatTheRunHasEnded) {
     }
 }
 
+// The stop may come just when the reader gets his scan, and then it may not be the newest any more.
+TEST_P(SinglePoint, AReadBringsItsScanOrTellsOfTheStop) {
+    constexpr u32 kPeriod = 100;  // microseconds
+    setClock(f64{kSecond} / kMicrosecond / kPeriod);
+    set(kSampleMode, kHardwareTimedSinglePoint);
+    for (const i32 mechanism : {kDMA, kProgrammedIO}) {
+        set(kAITransferMechanism, mechanism);
+        for (u32 delay = 1; delay < 2 * kPeriod; ++delay) {
+            SCOPED_TRACE(testing::Message() << mechanism << " " << delay);
+            task->start(status);
+            const tWorker other([&] {
+                time.advance(delay * kMicrosecond);
+                nKvDiag100::tStatus2 own;
+                task->stop(own);
+            });
+            const bool isEmpty = readRaw(1).empty();
+            EXPECT_EQ(takeCode(), isEmpty ? i32{kStatusRunHasEnded} : 0);
+        }
+    }
+}
+
 // That task has told DMA to wait for many samples, and no end of a record has taken it back.
 TEST_P(SinglePoint, GetsItsScansAfterABufferedTaskThatNeverRan) {
     set(kSampleMode, kContinuous);
