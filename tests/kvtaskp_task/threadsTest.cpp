@@ -4,9 +4,11 @@
 #include <algorithm>
 #include <cmath>
 
+#include "kvhostp/tPlatformClock.h"
 #include "kvhostp/tWorker.h"
 #include "support/loadedModule.h"
 #include "support/tTaskRig.h"
+#include "support/times.h"
 #include "support/waveforms.h"
 
 namespace nTest {
@@ -71,7 +73,8 @@ TEST_F(Threads, WhatTwoWritersWriteComesOutOnce) {
     EXPECT_EQ(codes.size(), volts.size());
 }
 
-// No clock comes, so only the stop ends their waits; then the channels go with all that the waits use.
+// No clock comes, so only the stop ends their waits; then the channels go with all that the waits use, or
+// stay.
 TEST(ThreadsAtTheClock, AllLearnThatTheTaskIsStoppedBeforeItsChannelsGo) {
     for (const auto& [first, second] : {std::pair(u"Dev1/ai0", u"Dev1/ai1"), {u"Dev1/ao0", u"Dev1/ao1"}}) {
         tTaskRig rig("R784");
@@ -81,23 +84,29 @@ TEST(ThreadsAtTheClock, AllLearnThatTheTaskIsStoppedBeforeItsChannelsGo) {
             rig.set(kSampleTimingType, kSampleClock);
             rig.set(kSampleMode, kHardwareTimedSinglePoint);
             rig.set(kSampleClockSource, u"PFI2");
-            rig.task->start(rig.status);
             const auto wait = [&](f64 seconds) {
                 tStatus2 own;
                 u32 late = 0;
                 rig.task->waitForNextSampleClock(seconds, late, own);
                 return own.code;
             };
-            EXPECT_EQ(wait(0.001), kStatusTimeout);
-            std::array<i32, 2> codes{};
-            tWorker one([&] { codes[0] = wait(10); }), other([&] { codes[1] = wait(10); });
-            tThreadUtility::sleep(1);
-            rig.task->stop(rig.status);
-            rig.task->removeChannel(first, rig.status);
-            rig.task->removeChannel(second, rig.status);
-            one.waitForEnd();
-            other.waitForEnd();
-            EXPECT_EQ(codes, (std::array<i32, 2>{kStatusCancelled, kStatusCancelled}));
+            for (const bool removesChannels : {false, true}) {
+                rig.task->start(rig.status);
+                EXPECT_EQ(wait(0.001), kStatusTimeout);
+                const u64 begin = tPlatformClock::now();
+                std::array<i32, 2> codes{};
+                tWorker one([&] { codes[0] = wait(10); }), other([&] { codes[1] = wait(10); });
+                tThreadUtility::sleep(1);
+                rig.task->stop(rig.status);
+                if (removesChannels) {
+                    rig.task->removeChannel(first, rig.status);
+                    rig.task->removeChannel(second, rig.status);
+                }
+                one.waitForEnd();
+                other.waitForEnd();
+                EXPECT_EQ(codes, (std::array<i32, 2>{kStatusCancelled, kStatusCancelled}));
+                EXPECT_LT(tPlatformClock::now() - begin, kSecond);
+            }
         }
     }
 }

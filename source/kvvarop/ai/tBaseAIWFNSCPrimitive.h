@@ -23,7 +23,7 @@ class tBaseAIWFNSCPrimitive final : public tBaseAITimingControllerPrimitive::iSa
 
     void commit(nKvDiag100::tStatus2& status);
     void arm(nKvDiag100::tStatus2& status);
-    void disarm(nKvDiag100::tStatus2&) {}
+    void disarm(nKvDiag100::tStatus2&) { requestStop(); }
     void uncommit(nKvDiag100::tStatus2& status);
 
     void setTimeout(u32 milliseconds, nKvDiag100::tStatus2& status);

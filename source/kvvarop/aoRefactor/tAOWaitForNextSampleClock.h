@@ -20,6 +20,7 @@ class tAOWaitForNextSampleClock final : private iAOUpdateHandler {
 
     void commit(nKvDiag100::tStatus2& status);
     void arm(nKvDiag100::tStatus2& status);
+    void disarm(nKvDiag100::tStatus2&) { cancel(); }
     void uncommit(nKvDiag100::tStatus2& status);
 
     void wait(nKvDiag100::tStatus2& status);

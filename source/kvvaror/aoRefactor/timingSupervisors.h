@@ -59,9 +59,11 @@ class tAOTimingSupervisor final
 
 inline constexpr tSupervisorTraits<tAOWaitForNextSampleClock> kAOWFNSCTraits{
     .unit = "tAOWaitForNextSampleClockSupervisor",
-    .capabilities = nKvRtkit100::kSupCanCommit | nKvRtkit100::kSupCanArm | nKvRtkit100::kSupCanUncommit,
+    .capabilities = nKvRtkit100::kSupCanCommit | nKvRtkit100::kSupCanArm | nKvRtkit100::kSupCanDisarm |
+                    nKvRtkit100::kSupCanUncommit,
     .operations = {.commit = &tAOWaitForNextSampleClock::commit,
                    .arm = &tAOWaitForNextSampleClock::arm,
+                   .disarm = &tAOWaitForNextSampleClock::disarm,
                    .uncommit = &tAOWaitForNextSampleClock::uncommit},
 };
 

@@ -301,6 +301,7 @@ void tAORefactorDeviceExpert::addStartControlOperations(tAdder& adder, tStatus2&
 void tAORefactorDeviceExpert::addStopControlOperations(tAdder& adder, tStatus2& status) {
     addSteps({
         timing_.getRunStep(kControlStop),
+        {stream_.getClockWait(), kControlDisarm},
         stepsOf<&tAOStreamSubExpert::addStopControlOperations>(&stream_),
         timing_.getRunStep(kControlDisarm),
     }, adder, status);
