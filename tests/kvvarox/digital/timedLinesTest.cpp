@@ -97,6 +97,7 @@ TEST(UnbufferedLines, ALongWriteEndsWithTheTotalAsAShortOneDoes) {
     rig.task->start(rig.status);
     const auto output = rig.makeTimed(kDigitalOutput, kProgrammedIO, kTotal, u"FrequencyOutput");
     output->start(rig.status);
+    tThreadUtility::sleep(1);  // until the thread that the commit has made waits, the clock stands still
     EXPECT_EQ(output->write(tValues(kTotal + 1).data(), kTotal + 1, rig.kPatience, rig.status), kTotal);
     EXPECT_EQ(rig.takeCode(), 209801);  // the clock is faster than the bus
 }
