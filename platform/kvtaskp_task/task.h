@@ -143,6 +143,7 @@ class tTask final : public iTaskFacade,
     void import(i32 id, std::span<const u8> record, const tName& channelName, tStatus2& status);
 
     void findOutput(tStatus2& status);
+    void waitForLateWaiter();
     void goUp(tState level, tControlList list, tStatus2& status);
     void goDown(tState level, tControlList list, tStatus2& status);
     void cancel(tStatus2& status);

@@ -47,6 +47,7 @@ void tTask::reserve(tStatus2& status) {
     verify(status);
     if (status.code < 0 || level_ >= kReserved)
         return;
+    waitForLateWaiter();
     blocks_.deploy(*runtime_, status);
     runtime_->reserve(status);
     runtime_->link(status);
@@ -54,6 +55,12 @@ void tTask::reserve(tStatus2& status) {
         level_ = kReserved;
     else
         runDropped([this](tStatus2& own) { runtime_->unreserve(own); });
+}
+
+// A thread may have seen the last run and not have begun to wait for its clock. Now it finds nothing reserved
+// and leaves; in the next reservation it would wait before the start, which waits for it.
+void tTask::waitForLateWaiter() {
+    const tRecursiveLockGuard turn(clockWaits_);
 }
 
 void tTask::commit(tStatus2& status) {

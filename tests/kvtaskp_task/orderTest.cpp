@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "kvhostp/iThread.h"
+#include "kvhostp/tPlatformClock.h"
 #include "kvhostp/tWorker.h"
 #include "kvtaskp_task/scriptedExperts.h"
 #include "kvtaskp_task/task.h"
@@ -68,6 +69,24 @@ TEST_F(ScriptedTask, AChainOfExpertsLivesInOrder) {
     EXPECT_EQ(
         script.take(),
         "C.3 C.4101 B.3 B.4101 A.3 A.4101 C.4 B.4 A.4 C.release B.release A.release C.end B.end A.end ");
+}
+
+// One that has seen the last run and is held up before it waits for its clock. It would keep the start out.
+TEST_F(ScriptedTask, AReservationBeginsWhenNoThreadIsLeftAtTheLastRunsClock) {
+    const nKvHostSim::tVirtualTime time;
+    create(u"Dev1/ao0");
+    task->start(status);
+    script.whileWaiting = [] { tThreadUtility::sleep(20); };
+    const tWorker late([&] {
+        tStatus2 dropped;
+        u32 isLate = 0;
+        task->waitForNextSampleClock(1, isLate, dropped);
+    });
+    tThreadUtility::sleep(1);
+    task->unreserve(status);
+    script.take();
+    task->start(status);
+    EXPECT_EQ(script.take(), "A.wait A.1 A.4100 A.2 ");
 }
 
 TEST_F(ScriptedTask, AFailureInTheMiddleOfAChainLeavesNothingOfANewBoard) {

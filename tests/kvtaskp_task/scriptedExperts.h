@@ -23,6 +23,7 @@ inline struct tScript {
     std::string journal;
     std::string failing;                   // the entry that fails
     std::function<void()> whileCompiling;  // called when an expert has read its values
+    std::function<void()> whileWaiting;    // called in a wait for the sample clock
     std::vector<i16> written;              // to the streams
     std::vector<u32> deployed;
     u32 supervisors = 0;
@@ -138,6 +139,7 @@ class tChannel : public tPlainChannel, public nKvScale200::iOutputProviderExpert
 class tExpert : public iDeviceExpert,
                 public iControlProviderExpert,
                 public nKvScale200::iTerminalProviderExpert,
+                public iWaitForNextSampleClockExpert,
                 iAttributeCommittalStrategy {
   public:
     ~tExpert() override { script.journal += name_ + ".end "; }
@@ -193,6 +195,11 @@ class tExpert : public iDeviceExpert,
         block_.settings.value = 999;  // too late
         if (script.whileCompiling)
             script.whileCompiling();
+    }
+
+    void waitForNextSampleClock(f64, u32&, tStatus2& status) override {
+        script.whileWaiting();
+        note("wait", status);
     }
 
     void addCommitControlOperations(tAdder& adder, tStatus2& status) override { add({1}, adder, status); }
