@@ -17,6 +17,8 @@ void tDataPath::prepare(const tTaskExperts& experts, tStatus2& status) {
     if (isPrepared_ || status.code < 0)
         return;
     findStream(experts, status);
+    if (!hasStream() || frameWidth_ > std::tuple_size_v<tPiece>)
+        refuse(experts, status);
     findExpressions(experts, status);
     isPrepared_ = status.code >= 0;
 }
@@ -34,13 +36,11 @@ void tDataPath::findStream(const tTaskExperts& experts, tStatus2& status) {
         });
         if (terminal == terminals.items.end())
             continue;
-        if (primitiveID_ != nKvRt100::kNoPrimitiveID && primitiveID_ != terminal->getPrimitiveID())
+        if (hasStream() && primitiveID_ != terminal->getPrimitiveID())
             return refuse(experts, status);
         primitiveID_ = terminal->getPrimitiveID();
         frameWidth_ = terminal->getRawDataWidth();
     }
-    if (primitiveID_ == nKvRt100::kNoPrimitiveID || frameWidth_ > std::tuple_size_v<tPiece>)
-        refuse(experts, status);
 }
 
 void tDataPath::refuse(const tTaskExperts& experts, tStatus2& status) {

@@ -21,7 +21,9 @@ class tDataPath {
     // the direction.
     void prepare(const tTaskExperts& experts, nKvDiag100::tStatus2& status);
     void forget() { isPrepared_ = false; }
-    bool isPrepared() const { return isPrepared_; }
+    // Only finds out whether there is a stream of the direction; several are refused.
+    void findStream(const tTaskExperts& experts, nKvDiag100::tStatus2& status);
+    bool hasStream() const { return primitiveID_ != nKvRt100::kNoPrimitiveID; }
     u32 getPrimitiveID() const { return primitiveID_; }
 
     // Whether the stream is there and moves frames of the size that the experts have told.
@@ -37,7 +39,6 @@ class tDataPath {
     // do not share it and none has to allocate.
     using tPiece = std::array<u8, 32 * 1024>;
 
-    void findStream(const tTaskExperts& experts, nKvDiag100::tStatus2& status);
     // Raises kStatusNotSupported and names the task's channels.
     static void refuse(const tTaskExperts& experts, nKvDiag100::tStatus2& status);
     void findExpressions(const tTaskExperts& experts, nKvDiag100::tStatus2& status);

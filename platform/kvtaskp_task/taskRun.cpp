@@ -37,7 +37,7 @@ void tTask::verify(tStatus2& status) {
 // Finds out whether the task has an output, because the stop reports an output's error.
 void tTask::findOutput(tStatus2& status) {
     tStatus2 own;
-    output_.prepare(experts_, own);
+    output_.findStream(experts_, own);
     if (own.code == kStatusNoMemory)
         status.mergeStatus(own);
 }
@@ -106,7 +106,7 @@ void tTask::stop(tStatus2& status) {
     goDown(kCommitted, &iControlProviderExpert::addStopControlOperations, status);
     takeEnd();
     endRun(0);
-    if (output_.isPrepared() && run_->result.code < 0)
+    if (output_.hasStream() && run_->result.code < 0)
         status.mergeStatus(run_->result);
 }
 
