@@ -301,6 +301,13 @@ TEST_F(ImmediateTap, ACancelGivesNoOldScanForTheNewest) {
     tap.cancel();
     read(1);
     EXPECT_EQ(0u, scansDone);
+    EXPECT_EQ(0, takeCode()) << "whoever cancels a running acquisition has a code of his own";
+
+    fifo.put(10);
+    engine.disarm(status);
+    read(1);
+    EXPECT_EQ(0u, scansDone);
+    EXPECT_EQ(kStatusRunHasEnded, takeCode());
 }
 
 // On demand each read starts a record, and the samples around the one that counts are dropped.
