@@ -1,5 +1,8 @@
 // A task's life from verify to unreserve, and its samples.
+#include <algorithm>
+
 #include "kvdiagp/statusHelpers.h"
+#include "kvhostp/tPlatformClock.h"
 #include "kvtaskp/streams.h"
 #include "kvtaskp_task/task.h"
 
@@ -294,9 +297,17 @@ void tTask::waitForNextSampleClock(f64 seconds, u32& late, tStatus2& status) {
         raise(status, kStatusInconsistent);
     if (status.code < 0)
         return;
-    const tRecursiveLockGuard turn(clockWaits_);
+    constexpr f64 kLongest = 1e9;  // seconds; a negative time has no limit, or is refused below
+    const u64 begin = tPlatformClock::now();
+    const bool isFinite = seconds >= 0 && seconds < kLongest;
+    const tTimedLockGuard turn(clockWaits_,
+                               isFinite ? begin + static_cast<u64>(seconds * 1e9) : tPlatformClock::kNever);
+    if (isFinite)  // whole milliseconds, so that an undisturbed wait keeps its time-out
+        seconds = std::max(seconds - (tPlatformClock::now() - begin) / 1'000'000 / 1e3, 0.0);
     tStatus2 own;
-    if (clockWaiter_ == nullptr)
+    if (!turn.isHeld())
+        raise(own, kStatusTimeout);
+    else if (clockWaiter_ == nullptr)
         raise(own, kStatusNotSupported);
     else if (level_ == kRunning)
         clockWaiter_->waitForNextSampleClock(seconds, late, own);

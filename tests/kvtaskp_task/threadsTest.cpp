@@ -73,6 +73,46 @@ TEST_F(Threads, WhatTwoWritersWriteComesOutOnce) {
     EXPECT_EQ(codes.size(), volts.size());
 }
 
+// No clock comes, so the first keeps its turn for as long as it may wait.
+TEST(ThreadsAtTheClock, NobodyWaitsLongerThanHisOwnTimeForAnother) {
+    for (const i32 mechanism : {kProgrammedIO, kDMA}) {
+        tTaskRig rig("R784");
+        for (const auto* channel : {u"Dev1/ai0", u"Dev1/ai1"})
+            rig.task->createChannel({}, channel, rig.status);
+        rig.set(kSampleTimingType, kSampleClock);
+        rig.set(kSampleMode, kHardwareTimedSinglePoint);
+        rig.set(kSampleClockSource, u"PFI2");
+        rig.set(kAITransferMechanism, mechanism);
+        const auto read = [&](u32 milliseconds, tStatus2& own) {
+            std::array<f64, 2> volts{};
+            rig.task->read(volts.data(), 1, milliseconds, own);
+        };
+        const auto wait = [&](u32 milliseconds, tStatus2& own) {
+            u32 late = 0;
+            rig.task->waitForNextSampleClock(milliseconds / 1000.0, late, own);
+        };
+        const std::function<void(u32, tStatus2&)> calls[]{read, wait};
+        for (const auto& call : calls) {
+            rig.task->start(rig.status);
+            tWorker first([&] {
+                tStatus2 own;
+                call(1000, own);
+                EXPECT_EQ(own.code, kStatusTimeout);
+            });
+            tThreadUtility::sleep(1);
+            for (const u32 milliseconds : {0, 20}) {
+                const u64 begin = tPlatformClock::now();
+                tStatus2 own;
+                call(milliseconds, own);
+                EXPECT_EQ(own.code, kStatusTimeout);
+                EXPECT_NEAR(tPlatformClock::now() - begin, milliseconds * kMillisecond, 2 * kMillisecond);
+            }
+            first.waitForEnd();
+            rig.task->stop(rig.status);
+        }
+    }
+}
+
 // No clock comes, so only the stop ends their waits; then the channels go with all that the waits use, or
 // stay.
 TEST(ThreadsAtTheClock, AllLearnThatTheTaskIsStoppedBeforeItsChannelsGo) {

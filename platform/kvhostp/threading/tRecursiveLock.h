@@ -34,3 +34,21 @@ class tRecursiveLockGuard {
   private:
     tRecursiveLock& lock_;
 };
+
+// Holds it for a scope if it is the caller's before the deadline.
+class tTimedLockGuard {
+  public:
+    tTimedLockGuard(tRecursiveLock& lock, u64 deadline) : lock_(lock), isHeld_(lock.take(deadline)) {}
+    ~tTimedLockGuard() {
+        if (isHeld_)
+            lock_.giveBack();
+    }
+    tTimedLockGuard(const tTimedLockGuard&) = delete;
+    tTimedLockGuard& operator=(const tTimedLockGuard&) = delete;
+
+    bool isHeld() const { return isHeld_; }
+
+  private:
+    tRecursiveLock& lock_;
+    const bool isHeld_;
+};

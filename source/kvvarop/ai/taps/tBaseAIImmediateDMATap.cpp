@@ -267,7 +267,14 @@ u32 tBaseAIImmediateDMATap::readScans(u16* destination, u32 scans, u32 timeout, 
                                       tStatus2& status) {
     if (status.code < 0)
         return 0;
-    const tRecursiveLockGuard reading(reading_);
+    tDeadline deadline;
+    deadline.setTimeout(timeout, timeUnit, &status.code);
+    deadline.startIfFinite(&status.code);
+    const tTimedLockGuard reading(reading_, getEnd(deadline));
+    if (!reading.isHeld()) {
+        nSylRLP100::raiseWithDevice(status, kStatusTimeout, device_);
+        return 0;
+    }
     i32 endCode = 0;
     if (getState() < kCommitted)
         raise(status, kStatusObjectMissing);
@@ -279,8 +286,7 @@ u32 tBaseAIImmediateDMATap::readScans(u16* destination, u32 scans, u32 timeout, 
     const bool isExempt = header.checksLateness == 0 || header.exemptReadsDone <= header.exemptReads;
     if (header.checksLateness != 0 && isExempt)
         ++header.exemptReadsDone;
-    deadline_.setTimeout(timeout, timeUnit, &status.code);
-    deadline_.startIfFinite(&status.code);
+    deadline_ = deadline;
 
     u32 done = 0;
     while (done < scans && status.code >= 0 &&

@@ -117,7 +117,14 @@ void tBaseAIImmediateTap::prepareSkipping(tStatus2& status) {
 u32 tBaseAIImmediateTap::readScans(u16* destination, u32 scans, u32 timeout, u32 timeUnit, tStatus2& status) {
     if (status.code < 0)
         return 0;
-    const tRecursiveLockGuard reading(reading_);
+    tDeadline deadline;
+    deadline.setTimeout(timeout, timeUnit, &status.code);
+    deadline.startIfFinite(&status.code);
+    const tTimedLockGuard reading(reading_, getEnd(deadline));
+    if (!reading.isHeld()) {
+        nSylRLP100::raiseWithDevice(status, kStatusTimeout, device_);
+        return 0;
+    }
     const i32 refusal = isComplete_ || getState() < kArmed ? kStatusRunHasEnded
                         : waiter_ == nullptr               ? kStatusObjectMissing
                         : scanTable_.empty()               ? kStatusInconsistent
@@ -126,8 +133,7 @@ u32 tBaseAIImmediateTap::readScans(u16* destination, u32 scans, u32 timeout, u32
         nSylRLP100::raiseWithDevice(status, refusal, device_);
         return 0;
     }
-    deadline_.setTimeout(timeout, timeUnit, &status.code);
-    deadline_.startIfFinite(&status.code);
+    deadline_ = deadline;
 
     const auto& timing = engine_.getSettings();
     const u32 recordLength = timing.scanCount > scanCountOffset_ ? timing.scanCount - scanCountOffset_ : 0;

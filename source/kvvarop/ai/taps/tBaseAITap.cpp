@@ -52,6 +52,12 @@ void tBaseAITap::stepDown(u32 state, tStatus2& status) {
         nSylRLP100::runMerged(status, [&](tStatus2& own) { (this->*getStepTo(state_).down)(own); });
 }
 
+u64 tBaseAITap::getEnd(const tDeadline& deadline) {
+    constexpr u64 kMillisecond = 1'000'000;
+    const u32 left = deadline.waitTimeout(nullptr);
+    return left == tDeadline::kNever ? tPlatformClock::kNever : tPlatformClock::now() + left * kMillisecond;
+}
+
 void tBaseAITap::unwind() {
     nSylRLP100::runDropped([this](tStatus2& own) { release(own); });
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "kvhostp/threading/tRecursiveLock.h"
+#include "kvvarop/tDeadline.h"
 #include "kvvarorlp/statusHelpers.h"
 
 namespace nSylP100 {
@@ -34,6 +35,8 @@ class tBaseAITap {
     // first.
     tRecursiveLock reading_;
     virtual void endReading() {}
+    // For a reader, whose time runs while he waits for his turn.
+    static u64 getEnd(const tDeadline& deadline);
 
     virtual void onReserve(nKvDiag100::tStatus2&) {}
     virtual void onAttach(nKvDiag100::tStatus2&) {}
