@@ -11,8 +11,6 @@
 
 namespace {
 
-__extension__ using i128 = __int128;
-
 // `count` of these units are count x seconds / perSecond seconds.
 struct tTimeUnit {
     u32 code;
@@ -38,16 +36,23 @@ const tTimeUnit* findUnit(u32 unitCode, i32* code) {
     return nullptr;
 }
 
-i64 clamp(i128 value, i32* code) {
-    using tLimits = std::numeric_limits<i64>;
-    if (value >= tLimits::min() && value <= tLimits::max())
-        return static_cast<i64>(value);
+// a x b + c, or the nearest value that there is.
+i64 multiplyAndAdd(i64 a, i64 b, i64 c, i32* code) {
+    i64 result = 0;
+    if (!__builtin_mul_overflow(a, b, &result) && !__builtin_add_overflow(result, c, &result))
+        return result;
     setCode(code, kStatusValueExceeds32Bits);
-    return value < 0 ? tLimits::min() : tLimits::max();
+    return a < 0 ? std::numeric_limits<i64>::min() : std::numeric_limits<i64>::max();
 }
 
-i128 divideDown(i128 value, i128 by) {
+i64 divideDown(i64 value, i64 by) {
     return value / by - (value % by < 0 ? 1 : 0);
+}
+
+// Part / whole, which is below 1, in units of 2^-64.
+u64 getFraction(u32 part, u32 whole) {
+    const u64 high = (u64{part} << 32) / whole, rest = (u64{part} << 32) % whole;
+    return high << 32 | ((rest << 32) + whole / 2) / whole;
 }
 
 tHostTimeAbsolute makeTime(i64 seconds, u64 fraction) {
@@ -66,11 +71,10 @@ tHostTimeAbsolute tHostTimeAbsolute::fromCount(i64 count, u32 unitCode, i32* cod
     const tTimeUnit* unit = findUnit(unitCode, code);
     if (unit == nullptr)
         return {};
-    const i128 scaled = i128{count} * unit->seconds;
-    const i128 seconds = divideDown(scaled, unit->perSecond);
-    const i128 rest = scaled - seconds * unit->perSecond;
-    return makeTime(clamp(seconds, code),
-                    static_cast<u64>(((rest << 64) + unit->perSecond / 2) / unit->perSecond));
+    const i64 scaled = multiplyAndAdd(count, unit->seconds, 0, code);
+    const i64 seconds = divideDown(scaled, unit->perSecond);
+    return makeTime(seconds,
+                    getFraction(static_cast<u32>(scaled - seconds * unit->perSecond), unit->perSecond));
 }
 
 i64 tHostTimeAbsolute::toCount(u32 unitCode, i32* code) const {
@@ -79,15 +83,27 @@ i64 tHostTimeAbsolute::toCount(u32 unitCode, i32* code) const {
     const tTimeUnit* unit = findUnit(unitCode, code);
     if (unit == nullptr)
         return 0;
-    const i64 seconds = static_cast<i64>(u64{words[3]} << 32 | words[2]);
-    const i128 fraction = i128{u64{words[1]} << 32 | words[0]} * unit->perSecond;
-    const i128 whole = i128{seconds} * unit->perSecond + (fraction >> 64);
-    i128 count = divideDown(whole, unit->seconds);
-    const i128 rest = ((whole - count * unit->seconds) << 64) + static_cast<u64>(fraction);
-    const i128 half = i128{unit->seconds} << 63;
-    if (rest > half || (rest == half && count % 2 != 0))
-        ++count;
-    return clamp(count, code);
+    const u64 low = u64{words[0]} * unit->perSecond;
+    const u64 high = u64{words[1]} * unit->perSecond + (low >> 32);
+    i64 seconds = static_cast<i64>(u64{words[3]} << 32 | words[2]);
+    i64 partOfSecond = static_cast<i64>(high >> 32);
+    if (seconds < 0) {  // both get the same sign, so that the product exceeds only what the sum does
+        ++seconds;
+        partOfSecond -= unit->perSecond;
+    }
+    i32 excess = 0;
+    const i64 whole = multiplyAndAdd(seconds, unit->perSecond, partOfSecond, &excess);
+    if (excess != 0) {
+        setCode(code, excess);
+        return whole;
+    }
+    const i64 count = divideDown(whole, unit->seconds);
+    // The rest is (whole - count x unit) + fraction x 2^-64. Twice that against the unit tells how to round.
+    const u64 fraction = high << 32 | (low & 0xFFFFFFFF);
+    const u64 twice = 2 * static_cast<u64>(whole - count * unit->seconds) + (fraction >> 63);
+    const bool isPastHalf = twice > unit->seconds || (twice == unit->seconds && fraction << 1 != 0);
+    const bool isUneven = twice == unit->seconds && count % 2 != 0;
+    return multiplyAndAdd(count, 1, isPastHalf || isUneven ? 1 : 0, code);
 }
 
 tHostTimeAbsolute tHostTimeAbsolute::getLater(const tHostTimeAbsolute& step, u32 steps) const {
@@ -103,10 +119,10 @@ tHostTimeAbsolute tHostTimeAbsolute::getLater(const tHostTimeAbsolute& step, u32
 
 tHostTimeAbsolute tHostSysInfo::getTime() {
     constexpr u64 k1904To1970 = 2082844800;
-    constexpr u64 kPerSecond = 1'000'000'000;
+    constexpr u32 kPerSecond = 1'000'000'000;
     const u64 time = nKvHostSim::tClock::getUnixTimeOfZero() + tPlatformClock::now();
     return makeTime(time / kPerSecond + k1904To1970,
-                    static_cast<u64>((i128{time % kPerSecond} << 64) / kPerSecond));
+                    getFraction(static_cast<u32>(time % kPerSecond), kPerSecond));
 }
 
 u32 tHostSysInfo::getProcessID() {
