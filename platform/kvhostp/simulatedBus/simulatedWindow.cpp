@@ -10,12 +10,16 @@
 
 namespace nKvHostSim {
 
+u8 windowRange[kSlots * kSlotSize];
+
 namespace {
 
-constexpr u32 kSlots = 0x10000;
-
-// From the slot in an address (bits 32 to 47) to the window. Slot 0 stays empty.
+// From slots to windows. Slot 0 stays empty.
 std::array<std::atomic<tSimulatedWindow*>, kSlots> windows;
+
+u32 getOffset(std::uintptr_t address) {  // in the range
+    return static_cast<u32>(address - reinterpret_cast<std::uintptr_t>(windowRange));
+}
 
 // Gives out the slot that has been free longest, so that a stale address seldom meets a new window.
 class tSlots {
@@ -69,13 +73,13 @@ tSimulatedWindow::~tSimulatedWindow() {
 }
 
 std::uintptr_t tSimulatedWindow::getAddress() const {
-    return slot_ == 0 ? 0 : std::uintptr_t{1} << 63 | std::uintptr_t{slot_} << 32;
+    return slot_ == 0 ? 0 : reinterpret_cast<std::uintptr_t>(windowRange) + slot_ * kSlotSize;
 }
 
 const tSimulatedWindow* tSimulatedWindow::find(std::uintptr_t address, u32 width) {
     tPlatformClock::takeStep();
-    const tSimulatedWindow* window = windows[address >> 32 & (kSlots - 1)].load(std::memory_order_acquire);
-    if (window != nullptr && (address & 0xFFFFFFFF) + width / 8 <= window->size_)
+    const tSimulatedWindow* window = windows[getOffset(address) / kSlotSize].load(std::memory_order_acquire);
+    if (window != nullptr && getOffset(address) % kSlotSize + width / 8 <= window->size_)
         return window;
     _hostLogEvent("kvhostp", "simulatedWindow", 2, "no register there", "address 0x%zx, %u bits", address,
                   width);
@@ -87,7 +91,7 @@ u32 readWindow(std::uintptr_t address, u32 width) {
     if (window == nullptr)
         return getMask(width);
     const tBoardChange change(window->board_);
-    const u32 offset = static_cast<u32>(address);
+    const u32 offset = getOffset(address) % kSlotSize;
     const u32 value = window->board_.read(window->space_, offset, width) & getMask(width);
     window->board_.log({window->space_, offset, width, value, false, 0});
     return value;
@@ -98,7 +102,7 @@ void writeWindow(std::uintptr_t address, u32 width, u32 value) {
     if (window == nullptr)
         return;
     const tBoardChange change(window->board_);
-    const u32 offset = static_cast<u32>(address);
+    const u32 offset = getOffset(address) % kSlotSize;
     window->board_.write(window->space_, offset, width, value);
     window->board_.log({window->space_, offset, width, value, true, 0});
 }

@@ -6,6 +6,22 @@ namespace nKvHostSim {
 
 class tSimulatedBoard;
 
+// Each window has a slot of this range of addresses, whose memory nobody touches and the system never
+// provides.
+constexpr u32 kSlotSize = 0x100000, kSlots = 256;
+extern u8 windowRange[kSlots * kSlotSize];
+
+#ifdef __linux__
+// The test is one branch that goes the same way for a whole run.
+[[gnu::always_inline]] inline bool isInWindow(std::uintptr_t address) {
+    return address - reinterpret_cast<std::uintptr_t>(windowRange) < sizeof windowRange;
+}
+#else  // the driver's own target has real boards only
+constexpr bool isInWindow(std::uintptr_t) {
+    return false;
+}
+#endif
+
 // What volatileRead and volatileWrite call for an address in a simulated window. Width is 8, 16 or 32.
 // An address without a window behind it reads all ones, drops what is written, and is logged as a failure.
 u32 readWindow(std::uintptr_t address, u32 width);
