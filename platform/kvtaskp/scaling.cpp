@@ -68,8 +68,12 @@ void scaleInput(const iInputExpression* input, std::span<const f64> coefficients
         applyPolynomial(coefficients, values, frames.count, stride);
 }
 
-// Added before the fraction is cut off, it rounds as std::round does, without a call for each sample.
-constexpr f64 kJustBelowHalf = 0.5 - std::numeric_limits<f64>::epsilon() / 4;
+// To the nearest code as std::round does it, but without a call for each sample. Each step is exact, so the
+// width of the registers does not matter.
+i64 roundToCode(f64 value) {
+    const i64 halves = static_cast<i64>(2 * value);
+    return (halves + (halves >= 0)) >> 1;
+}
 
 // So many frames at a time stay in the processor's cache while each channel and step passes over them.
 constexpr u32 kFramesAtOnce = 256;
@@ -167,7 +171,7 @@ void tOutputDataSpecification::evaluateBlock(f64* values, tFrames<u8> frames, tS
             if (std::isnan(values[index]))
                 return raise(status, kStatusValueOutOfRange);
             const f64 code = std::clamp<f64>(values[index], tLimits::min(), tLimits::max());
-            sample = static_cast<decltype(sample)>(code + std::copysign(kJustBelowHalf, code));
+            sample = static_cast<decltype(sample)>(roundToCode(code));
             std::memcpy(frames.first + offset + index * frames.width, &sample, sizeof sample);
         }
     });

@@ -1,23 +1,14 @@
 #include "kvvarox/tRange.h"
 
-#include <algorithm>
 #include <cmath>
-#include <limits>
 
 #include "kvdiagp/statusHelpers.h"
+#include "kvvarorlp/values/checkedConversion.h"
 #include "kvvarorlp/values/tolerance.h"
 
 namespace nSylX100 {
 
 using nKvDiag100::tStatus2;
-
-namespace {
-
-u32 saturateToUnsigned32(f64 value) {
-    return value > 0 ? static_cast<u32>(std::min<f64>(value, std::numeric_limits<u32>::max())) : 0;
-}
-
-}  // namespace
 
 f64 f64k::get(tStatus2& status) const {
     if (!isSet())
@@ -65,19 +56,21 @@ bool tRange::reachesBelowZero() const {
 
 f64 mapBetweenRanges(f64 value, const tRange& from, const tRange& to, tStatus2& status) {
     const f64 fromSpan = from.getSpan(status), toSpan = to.getSpan(status);
-    return status.code >= 0 ? toSpan * (value - from.getLow(status)) / fromSpan + to.getLow(status) : 0;
+    const f64 distance = asDouble(value - from.getLow(status));
+    const f64 mapped = asDouble(asDouble(toSpan * distance) / fromSpan);
+    return status.code >= 0 ? asDouble(mapped + to.getLow(status)) : 0;
 }
 
 u32 roundToUnsigned32(f64 value) {
-    return saturateToUnsigned32(value + 0.5);
+    return nSylRLP100::clampToInteger<u32>(value + 0.5);
 }
 
 u32 ceilToUnsigned32(f64 value) {
-    return saturateToUnsigned32(std::ceil(value));
+    return nSylRLP100::clampToInteger<u32>(std::ceil(asDouble(value)));
 }
 
 f64 roundDownToMultiple(f64 value, f64 step) {
-    return std::floor(value / step) * step;
+    return std::floor(asDouble(value / step)) * step;
 }
 
 }  // namespace nSylX100

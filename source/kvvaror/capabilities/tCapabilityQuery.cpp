@@ -193,10 +193,10 @@ const tScaledRange* tCapabilityQuery::findInUnit(const tScaledRange& range, i16 
     if (!isNewer() || range.maximum.unit != kVolts || unit != kAmperes || current == nullptr ||
         current->resistance == 0)
         return nullptr;
-    const f64 conductance = 1 / current->resistance;
+    const f64 conductance = asDouble(1 / current->resistance);
     for (const tScaledRange& amperes : kCurrentRanges)
-        if (range.minimum.toDouble() * conductance == amperes.minimum.toDouble() &&
-            range.maximum.toDouble() * conductance == amperes.maximum.toDouble())
+        if (asDouble(range.minimum.toDouble() * conductance) == amperes.minimum.toDouble() &&
+            asDouble(range.maximum.toDouble() * conductance) == amperes.maximum.toDouble())
             return &amperes;
     return nullptr;
 }

@@ -18,7 +18,7 @@ std::optional<Integer> tryToInteger(f64 value) {
     // Powers of two, and therefore exact, which the largest 64-bit integers are not.
     constexpr f64 kFirst = static_cast<f64>(tLimits::min());
     constexpr f64 kBeyond = 2 * static_cast<f64>(tLimits::max() / 2 + 1);
-    const f64 whole = std::trunc(value);
+    const f64 whole = std::trunc(asDouble(value));
     if (whole >= kFirst && whole < kBeyond)
         return static_cast<Integer>(whole);
     return std::nullopt;

@@ -22,14 +22,15 @@ void lowerPower(i64& mantissa, i32& power, i32 target) {
 }  // namespace
 
 f64 tScaledNumber::toDouble() const {
+    const auto times = [this](f64 factor) { return asDouble(mantissa * factor); };
     switch (power) {
-        case -15: return mantissa * 1e-15;
-        case -12: return mantissa * 1e-12;
-        case -9: return mantissa * 1e-9;
-        case -6: return mantissa * 1e-6;
-        case -3: return mantissa * 1e-3;
-        case 3: return mantissa * 1e3;
-        case 6: return mantissa * 1e6;
+        case -15: return times(1e-15);
+        case -12: return times(1e-12);
+        case -9: return times(1e-9);
+        case -6: return times(1e-6);
+        case -3: return times(1e-3);
+        case 3: return times(1e3);
+        case 6: return times(1e6);
         default: return mantissa;
     }
 }
@@ -84,7 +85,7 @@ f64 tRangeProbe::spanFraction(const tScaledRange& range, tStatus2& status) const
         return 0;
     }
     const f64 width = range.width(status);
-    return width > 0 ? (high - low) / width : 0;
+    return width > 0 ? asDouble((high - low) / width) : 0;
 }
 
 bool tRangeProbe::fitsTighter(const tScaledRange* a, const tScaledRange* b) const {

@@ -214,7 +214,7 @@ void tTimingExpert::divideTimebase(tDivisorLimits limits, u32 (*round)(f64), tSt
                          .addConflict(rate_)
                          .addConflict(divisor_.getID(), nTerminal::kNoValue));
 
-    const f64 ratio = timebaseRate / rate_.getUserValue();
+    const f64 ratio = asDouble(timebaseRate / rate_.getUserValue());
     const u32 wanted = round(ratio);
     const u32 divisor = std::clamp(wanted, limits.minimum, limits.maximum);
     divisor_.setCoercedValue(divisor, status);

@@ -62,7 +62,7 @@ u32 tStartTriggerExpert::resolveDelay(const tTriggerContext& context, const tNam
     if (status.code < 0)
         return 0;
 
-    const auto toUnits = [&](f64 ticks) { return ticks * unitsPerSecond / ticksPerSecond; };
+    const auto toUnits = [&](f64 ticks) { return asDouble(ticks * unitsPerSecond) / ticksPerSecond; };
     const auto [minimum, maximum] = counter.ticks;
     const f64 exact = delay_.getUserValue() * ticksPerSecond / unitsPerSecond;
     if (!lessOrApproximatelyEqual(minimum, exact, kNoise))

@@ -38,7 +38,7 @@ namespace {
 
 constexpr u32 kLargestDivider = 16;  // stored as 0 in the settings block
 enum tFrequencyTimebase : u32 { kFastTimebase = 0, kSlowTimebase = 1 };
-constexpr f64 kShareOfMasterTimebase[]{0.5, 0.005};  // by tFrequencyTimebase
+constexpr f64 kTimebaseDivisors[]{2, 200};  // of the master timebase, by tFrequencyTimebase
 
 struct tDivision {
     tFrequencyTimebase timebase;
@@ -47,7 +47,7 @@ struct tDivision {
 
 std::optional<tDivision> findDivision(f64 frequency, f64 masterRate) {
     for (const tFrequencyTimebase timebase : {kFastTimebase, kSlowTimebase}) {
-        const f64 rate = kShareOfMasterTimebase[timebase] * masterRate;
+        const f64 rate = masterRate / kTimebaseDivisors[timebase];
         const f64 ratio = 1 / frequency * rate;
         if (lessOrApproximatelyEqual(1, ratio) && lessOrApproximatelyEqual(ratio, kLargestDivider))
             return tDivision{
@@ -55,7 +55,7 @@ std::optional<tDivision> findDivision(f64 frequency, f64 masterRate) {
         // A frequency that is too low for the fast timebase and too high for the slow one gets the lowest of
         // the fast one.
         if (timebase == kFastTimebase && definitelyLess(frequency, rate / kLargestDivider) &&
-            frequency > kShareOfMasterTimebase[kSlowTimebase] * masterRate)
+            frequency > masterRate / kTimebaseDivisors[kSlowTimebase])
             return tDivision{kFastTimebase, kLargestDivider};
     }
     return std::nullopt;
@@ -98,7 +98,7 @@ void tTarselFREQOUTChannelExpert::compile(tStatus2& status) {
     manager_.frequency.forgetCoercion(status);
     if (const auto division = findDivision(manager_.frequency.getCoercedValue(), masterTimebaseRate_)) {
         manager_.frequency.setCoercedValue(
-            kShareOfMasterTimebase[division->timebase] * masterTimebaseRate_ / division->divider, status);
+            masterTimebaseRate_ / kTimebaseDivisors[division->timebase] / division->divider, status);
         output_.settings.clockSelectFlag = division->timebase;
         output_.settings.divider = static_cast<u16>(division->divider % kLargestDivider);
     } else {
