@@ -4,10 +4,12 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <array>
 #include <cerrno>
 #include <charconv>
 #include <chrono>
 #include <filesystem>
+#include <utility>
 
 tCSVFile::tCSVFile(const std::string& path, u32 channels) : name_(path), channels_(channels) {
     if (path != "-") {

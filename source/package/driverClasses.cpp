@@ -12,7 +12,7 @@
 namespace nKvVaroP = nSylP100;
 
 tClassRows registerDriverClasses() {
-    return tClassRows(new nKvBroker100::tClassImplementation[]{
+    return tClassRows(new nKvBroker100::tClassImplementation[16]{
         KV_CLASS(nSylR100::tTarselSylvarDriver),
         KV_CLASS(nSylR100::tTarselSylvarPCI37PinRoutableRegistrar),
         KV_CLASS(nSylR100::tTarselSylvarPXI37PinRoutableRegistrar),

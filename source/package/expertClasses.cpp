@@ -20,7 +20,7 @@
 #include "package/classRows.h"
 
 tClassRows registerAccessoryRangeClasses() {
-    return tClassRows(new nKvBroker100::tClassImplementation[]{
+    return tClassRows(new nKvBroker100::tClassImplementation[13]{
         KV_CLASS(nSylX100::tTQ_701CJCChanARI),
         KV_CLASS(nSylX100::tTQ_701AIChanARI),
         KV_CLASS(nSylX100::tTQ_601CJCChanARI),
@@ -38,7 +38,7 @@ tClassRows registerAccessoryRangeClasses() {
 }
 
 tClassRows registerExpertClasses() {
-    return tClassRows(new nKvBroker100::tClassImplementation[]{
+    return tClassRows(new nKvBroker100::tClassImplementation[50]{
         KV_CLASS(nSylX100::tAccessoriesChannelExpert),
         KV_CLASS(nSylX100::tAccessoriesDeviceExpert),
         KV_CLASS(nSylX100::tChildAccessoriesPhysicalChannelMapper),

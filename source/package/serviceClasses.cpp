@@ -17,7 +17,7 @@
 #include "package/classRows.h"
 
 tClassRows registerServiceClasses() {
-    return tClassRows(new nKvBroker100::tClassImplementation[]{
+    return tClassRows(new nKvBroker100::tClassImplementation[30]{
         KV_CLASS(nSylR100::tVaroEEPROMRuntimeManager),
         KV_CLASS(nSylR100::tSimulatedCalibrationManager),
         KV_CLASS(nSylR100::tAD7814CalibrationTemperature),

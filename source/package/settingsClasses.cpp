@@ -7,7 +7,7 @@
 #include "package/classRows.h"
 
 tClassRows registerSettingsClasses() {
-    return tClassRows(new nKvBroker100::tClassImplementation[]{
+    return tClassRows(new nKvBroker100::tClassImplementation[31]{
         KV_CLASS(nSylR100::tAIADCSettings),
         KV_CLASS(nSylR100::tAIDeviceFIFOSettings),
         KV_CLASS(nSylR100::tAIDMATapSettings),
@@ -43,7 +43,7 @@ tClassRows registerSettingsClasses() {
 }
 
 tClassRows registerTriggerSettingsClasses() {
-    return tClassRows(new nKvBroker100::tClassImplementation[]{
+    return tClassRows(new nKvBroker100::tClassImplementation[1]{
         KV_CLASS(nSylR100::tAnalogTriggerSettings),
     });
 }

@@ -15,7 +15,7 @@
 #include "package/classRows.h"
 
 tClassRows registerSupervisorClasses() {
-    return tClassRows(new nKvBroker100::tClassImplementation[]{
+    return tClassRows(new nKvBroker100::tClassImplementation[49]{
         KV_CLASS(nSylR100::tAIImmediateDMATapSupervisor),
         KV_CLASS(nSylR100::tBaseAIADCSupervisor),
         KV_CLASS(nSylR100::tBaseAIDeviceFIFOSupervisor),

@@ -2,7 +2,7 @@
 #include "package/classRows.h"
 
 tClassRows registerTopographyClasses() {
-    return tClassRows(new nKvBroker100::tClassImplementation[]{
+    return tClassRows(new nKvBroker100::tClassImplementation[6]{
         KV_CLASS(nPCISylvar::tTopography),
         KV_CLASS(nPXISylvar::tTopography),
         KV_CLASS(nTarselSylvarPCI37Pin::tTopography),

@@ -70,8 +70,7 @@ class tFiller {
         else if constexpr (std::is_same_v<Value, tHostTimeAbsolute>)
             value.words = {++last_, ++last_, ++last_, ++last_};
         else if constexpr (std::is_same_v<Value, nKvRt100::tGeneralIdentifier>)
-            value =
-                nKvRt100::tGeneralIdentifier(tGUID(std::array<u32, 4>{++last_, 2, 3, 4}), "pool", ++last_);
+            value = {tGUID(std::array<u32, 4>{++last_, 2, 3, 4}), "pool", ++last_};
         else
             Value::listFields(value)([&](auto&&... member) { (fill(member), ...); });
     }

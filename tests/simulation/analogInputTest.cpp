@@ -29,7 +29,7 @@ struct tInstants {
     std::vector<u64> times_;
 };
 
-constexpr u16 kScanEnd = 1 << 4, kScanStart = 1 << 5, kRecordEnd = 1 << 6, kOverrun = 1 << 11, kSet = 1 << 12;
+constexpr u16 kScanEnd = 1 << 4, kScanStart = 1 << 5, kOverrun = 1 << 11, kSet = 1 << 12;
 
 TEST(analogInput, aFiniteRecordScansAtItsInstantsAndEndsAtTheStartOfTheLastScan) {
     tRig rig;

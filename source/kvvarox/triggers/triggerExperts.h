@@ -49,7 +49,7 @@ class tReferenceTriggerExpert final : public tAnalogEdgeTriggerExpert {
     tAttributeList* getOwnAttributes() override { return &attributes_; }
 
     tAttribute<u32> preTriggerSamples_{kPreTriggerSamples};
-    tAttributeList attributes_{{&preTriggerSamples_}};
+    tAttributeList attributes_{&preTriggerSamples_};
 };
 
 class tPauseTriggerExpert final : public tAnalogLevelTriggerExpert {
