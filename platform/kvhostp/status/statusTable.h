@@ -3,6 +3,10 @@
 // table is read once for the names and once for the sentences.
 // clang-format off
 
+#ifndef KV_STATUS  // an editor reads the table alone
+#define KV_STATUS(name, number, sentence)
+#endif
+
 // Arguments, objects and registers
 KV_STATUS(kStatusPoolWithoutPrimitive,                    -1, "The pool holds no primitive.")
 KV_STATUS(kStatusVersionRangeEmpty,                   -50000, "The range of versions is empty.")
