@@ -15,8 +15,8 @@ using i64 = std::int64_t;
 using f32 = float;
 using f64 = double;
 
-// A result is computed with more bits than a double has where the registers are wider, as those of the x87 are.
-// Take it through this before you cut it to an integer or compare it, so that it is the same everywhere.
+// A result is computed with more bits than a double has where the registers are wider, as those of the x87
+// are. Take it through this before you cut it to an integer or compare it, so that it is the same everywhere.
 inline f64 asDouble(f64 result) {
     const volatile f64 stored = result;
     return stored;
