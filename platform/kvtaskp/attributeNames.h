@@ -77,7 +77,7 @@ inline constexpr tIntegerId kAIResistanceConfiguration{6273};  // tResistanceCon
 inline constexpr tTextId kAICJCChannelName{6432};     // the channel that carries the cold-junction sensor
 inline constexpr tTextId kAISensorInitializer{6436};  // class name
 inline constexpr tIntegerId kAICJCCapability{7506};   // tCJCCapability
-inline constexpr tIntegerId kAIChannelAttribute6385{6385};  // tAIChannelValue6385
+inline constexpr tIntegerId kAIChannelKind{6385};     // tAIChannelKind
 
 // Analog-input channel: wiring, read only
 inline constexpr tTextId kAIPositiveInputTerminal{8654};
@@ -122,7 +122,7 @@ inline constexpr tIntegerId kOverwriteMode{4625};            // tOverwriteMode
 inline constexpr tIntegerId kReadWaitMode{8754};             // tWaitMode
 inline constexpr tRealId kReadSleepTime{8880};               // seconds
 inline constexpr tUnsignedId kAIDeviceAttribute8903{8903};
-inline constexpr tUnsignedId kAISinglePointExtra{8985};
+inline constexpr tUnsignedId kAIChecksLateness{8985};  // not 0: a single point that is read late is reported
 inline constexpr tUnsignedId kAIDeviceAttribute10726{10726};
 inline constexpr tTextListId kAIDeviceAttribute10727{10727};
 inline constexpr tUnsignedId kAIDeviceAttribute10902{10902};
@@ -158,15 +158,15 @@ inline constexpr tUnsignedId kAOAllowGroundReference{6192};
 inline constexpr tUnsignedId kAOChannelAttribute6287{6287};
 
 // Output device, analog or digital
-inline constexpr tUnsignedId kOutputBufferSize{6253};         // samples per channel; 0: no buffer
-inline constexpr tUnsignedId kOutputOnboardBufferSize{8971};  // samples per channel
-inline constexpr tIntegerId kRegenerationMode{5203};          // tRegenerationMode
-inline constexpr tIntegerId kWriteWaitMode{8881};             // tWaitMode
-inline constexpr tRealId kWriteSleepTime{8882};               // seconds
-inline constexpr tUnsignedId kAODeviceAttribute10730{10730};  // whether the DACs' first query names a channel
-inline constexpr tTextListId kAODeviceAttribute10731{10731};  // the names of these channels
-inline constexpr tUnsignedId kAODeviceAttribute10732{10732};  // whether their second query names a channel
-inline constexpr tTextListId kAODeviceAttribute10733{10733};
+inline constexpr tUnsignedId kOutputBufferSize{6253};          // samples per channel; 0: no buffer
+inline constexpr tUnsignedId kOutputOnboardBufferSize{8971};   // samples per channel
+inline constexpr tIntegerId kRegenerationMode{5203};           // tRegenerationMode
+inline constexpr tIntegerId kWriteWaitMode{8881};              // tWaitMode
+inline constexpr tRealId kWriteSleepTime{8882};                // seconds
+inline constexpr tUnsignedId kAOFirstDACQuery{10730};          // the answers of all DACs, joined by OR
+inline constexpr tTextListId kAOFirstDACQueryChannels{10731};  // those whose answer is not 0
+inline constexpr tUnsignedId kAOSecondDACQuery{10732};
+inline constexpr tTextListId kAOSecondDACQueryChannels{10733};
 
 // Digital channel
 inline constexpr tUnsignedId kDITristate{6288};
@@ -214,17 +214,17 @@ inline constexpr tTextId kReferenceClockSource{4886};
 inline constexpr tTextListId kReferenceClockDestinations{8814};
 
 // Timing: hardware-timed single point
-inline constexpr tUnsignedId kSinglePointValueA{8941};       // reads or waits that go unchecked; at least 10
-inline constexpr tUnsignedId kSinglePointValueB{8942};       // not 0: being late is a warning
+inline constexpr tUnsignedId kUncheckedSampleClocks{8941};   // reads or waits that may be late; at least 10
+inline constexpr tUnsignedId kLatenessIsWarning{8942};       // not 0: being late is a warning
 inline constexpr tIntegerId kNextSampleClockWaitMode{8943};  // tWaitMode
-inline constexpr tUnsignedId kSinglePointCounter{8784};      // 0xFFFFFFFF: none
-inline constexpr tIntegerId kSinglePointSignal{8783};        // tSignal
+inline constexpr tUnsignedId kTimedLoopAction{8784};         // a scheduler action's id; 0xFFFFFFFF: none
+inline constexpr tIntegerId kTimedLoopSignal{8783};          // tSignal
 
 // Timing: the rest
-inline constexpr tRealId kAITimingAttribute9556{9556};  // seconds
+inline constexpr tRealId kAIAuxiliaryTime{9556};  // seconds; carried in the settings block, used by no board
 inline constexpr tIntegerId kAITimingAttribute10592{10592};
-inline constexpr tIntegerId kAITimingAttribute10910{10910};  // tAITimingOption
-inline constexpr tIntegerId kAITimingAttribute10911{10911};  // tAITimingOption
+inline constexpr tIntegerId kAIRecordStartOption1{10910};  // tAITimingOption
+inline constexpr tIntegerId kAIRecordStartOption2{10911};  // tAITimingOption
 inline constexpr tUnsignedId kTimingAttribute12540{12540};
 
 // Start trigger
@@ -392,13 +392,13 @@ enum tDigChannelType : i32 {
 enum tUsageTypeAI : i32 {
     kMeasureVoltage = 10322,
     kMeasureCurrent = 10134,
-    kAIUsage10278 = 10278,
+    kMeasureResistance = 10278,
     kAIUsage10300 = 10300,
     kAIUsage10301 = 10301,
     kAIUsage10302 = 10302,
     kAIUsage10303 = 10303,
-    kAIUsage10311 = 10311,
-    kAIUsage10323 = 10323,
+    kMeasureColdJunction = 10311,
+    kMeasureBridge = 10323,
     kAIUsage10350 = 10350,
     kAIUsage10351 = 10351,
     kAIUsage10354 = 10354,
@@ -433,15 +433,15 @@ enum tUsageTypeDigital : i32 {
     kDigitalOutputUsage = 10421,
 };
 enum tTerminalConfiguration : i32 {
-    kTerminalConfiguration10106 = 10106,
-    kTerminalConfiguration12529 = 12529,
-    kTerminalConfiguration10083 = 10083,
+    kDifferentialTerminal = 10106,
+    kPseudodifferentialTerminal = 12529,
+    kGroundReferencedTerminal = 10083,
     kTerminalConfiguration10078 = 10078,
 };
 enum tCoupling : i32 {
     kCouplingAC = 10045,
     kCouplingDC = 10050,
-    kCoupling10066 = 10066,
+    kCouplingGround = 10066,
 };
 enum tVoltageUnits : i32 { kInVolts = 10348 };
 enum tCurrentUnits : i32 { kInAmperes = 10342 };
@@ -455,7 +455,7 @@ enum tDataJustification : i32 {
 enum tAutoZeroType : i32 {
     kNoAutoZero = 10230,
     kAutoZero10244 = 10244,
-    kAutoZero10164 = 10164,
+    kAutoZeroEveryScan = 10164,
 };
 enum tSourceSelection : i32 {
     kInternalSource = 10200,
@@ -484,10 +484,10 @@ enum tResistanceConfiguration : i32 {
     kResistanceConfiguration3 = 3,
 };
 enum tCJCCapability : i32 {
-    kCJCCapability11456 = 11456,
-    kCJCCapability11458 = 11458,
+    kHasNoCJC = 11456,
+    kHasCJC = 11458,
 };
-enum tAIChannelValue6385 : i32 {
+enum tAIChannelKind : i32 {
     kOrdinaryChannel = 10442,
     kCJCChannel10444 = 10444,
     kCJCChannel10445 = 10445,
@@ -551,12 +551,12 @@ enum tExportAction : i32 {
     kExportSampleStart = 10265,
 };
 enum tSignal : i32 {
-    kSignal12487 = 12487,
-    kSignal12530 = 12530,
+    kSignalSampleStart = 12487,
+    kSignalSampleEnd = 12530,
 };
 enum tAITimingOption : i32 {
     kAITimingOptionOn = 14831,
-    kAITimingOption14832 = 14832,
+    kAITimingOptionOff = 14832,
 };
 
 // Values: triggers

@@ -20,7 +20,7 @@ constexpr i32 kAIChannelKeys[]{kAIExcitationValue,
                                kAIExcitationVoltageOrCurrent,
                                kAICoupling,
                                kAIExcitationSource,
-                               kAIChannelAttribute6385,
+                               kAIChannelKind,
                                kAIBridgeAttribute6124,
                                kAIMinimum,
                                kAIMaximum,
@@ -108,12 +108,12 @@ constexpr i32 kAIChannelExports[]{kChannelType,
                                   kAIChannelAttribute8552,
                                   kAICrossChannelCheck,
                                   kPhysicalChannel,
-                                  kAIChannelAttribute6385};
+                                  kAIChannelKind};
 
 constexpr i32 kAIDeviceKeys[]{kAIDeviceAttribute8903, kReadSleepTime, kInputBufferSize,       kReadWaitMode,
-                              kAISinglePointExtra,    kOverwriteMode, kInputOnboardBufferSize};
-constexpr i32 kAIDeviceExports[]{kInputBufferSize, kInputOnboardBufferSize, kOverwriteMode,     kReadWaitMode,
-                                 kReadSleepTime,   kAIDeviceAttribute8903,  kAISinglePointExtra};
+                              kAIChecksLateness,      kOverwriteMode, kInputOnboardBufferSize};
+constexpr i32 kAIDeviceExports[]{kInputBufferSize, kInputOnboardBufferSize, kOverwriteMode,   kReadWaitMode,
+                                 kReadSleepTime,   kAIDeviceAttribute8903,  kAIChecksLateness};
 
 constexpr i32 kAIWiringKeys[]{kAICommonTerminal,
                               kAINegativeVoltageExcitationTerminal,

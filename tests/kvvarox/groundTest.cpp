@@ -75,7 +75,7 @@ TEST(AttributeHash, FindsItsOwnIDsAndNoOthers) {
 TEST(AttributeMap, HoldsEachIDOfItsHashOnce) {
     tStatus2 status;
     nTest::tRecordingTask task;
-    tAttribute<u32> extra{kAISinglePointExtra}, size{kInputBufferSize}, twin{kInputBufferSize},
+    tAttribute<u32> extra{kAIChecksLateness}, size{kInputBufferSize}, twin{kInputBufferSize},
         stranger{kOutputBufferSize};
     tVaroAttributeMap map;
     map.initialize(&task, getAIDeviceExpertAttributeHash(), status);
@@ -87,7 +87,7 @@ TEST(AttributeMap, HoldsEachIDOfItsHashOnce) {
     }
     EXPECT_EQ(map.getAttributePtr(kInputBufferSize, status), &size);
     EXPECT_EQ(map.getAttributePtr(kOverwriteMode, status), nullptr);
-    EXPECT_EQ(getExportedIDs(map), (std::vector<i32>{kInputBufferSize, kAISinglePointExtra}));
+    EXPECT_EQ(getExportedIDs(map), (std::vector<i32>{kInputBufferSize, kAIChecksLateness}));
     map.markAllVerified(status);
     EXPECT_TRUE(extra.isVerified() && extra.getOwner() == &task);
     map.reset(status);
@@ -97,10 +97,10 @@ TEST(AttributeMap, HoldsEachIDOfItsHashOnce) {
 
 TEST(AttributeList, FindsAllAndExportsSome) {
     tStatus2 status;
-    tAttribute<u32> extra{kAISinglePointExtra}, size{kInputBufferSize}, onboard{kInputOnboardBufferSize};
+    tAttribute<u32> extra{kAIChecksLateness}, size{kInputBufferSize}, onboard{kInputOnboardBufferSize};
     tAttributeList list{{&extra, &size}, {&onboard}};
     EXPECT_EQ(list.getAttributePtr(kInputOnboardBufferSize, status), &onboard);
-    EXPECT_EQ(getExportedIDs(list), (std::vector<i32>{kAISinglePointExtra, kInputBufferSize}));
+    EXPECT_EQ(getExportedIDs(list), (std::vector<i32>{kAIChecksLateness, kInputBufferSize}));
 }
 
 TEST(RangeDescriptions, NameAttributeRequestAndWhatIsAllowed) {

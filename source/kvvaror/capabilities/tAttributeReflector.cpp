@@ -152,8 +152,8 @@ constexpr tCapabilityRow kCapabilities[] = {
     {kDeviceAIFilterCutoffs,      kAIFrontEnd, [](Q q) { return unlessEmpty(q.findFrontEnd()->filterCutoffs); }},
     {kDeviceAIExcitationVoltages, kAIFrontEnd, [](Q q) { return q.listExcitations(kVolts); }},
     {kDeviceAIExcitationCurrents, kAIFrontEnd, [](Q q) { return q.listExcitations(kAmperes); }},
-    {kDeviceAIResistanceRanges,   kAI,         [](Q q) { return q.listInputRanges(kAIUsage10278, kResistanceUnit); }},
-    {kDeviceAIBridgeRanges,       kAI,         [](Q q) { return q.listInputRanges(kAIUsage10323, kBridgeUnit); }},
+    {kDeviceAIResistanceRanges,   kAI,         [](Q q) { return q.listInputRanges(kMeasureResistance, kResistanceUnit); }},
+    {kDeviceAIBridgeRanges,       kAI,         [](Q q) { return q.listInputRanges(kMeasureBridge, kBridgeUnit); }},
     {kDeviceAISampleModes,        kAITiming,   [](Q q) { return q.listSampleModes(q.ai().isSinglePointCapable); }},
 
     {kDeviceAOMemorySize,        kAO, [](Q q) { return q.ao().fifoSize; }},

@@ -160,7 +160,7 @@ tIntegers tCapabilityQuery::listCouplings() const {
         seen |= input.couplings;
     return listOffered({{kCouplingAC, (seen & kAC) != 0},
                         {kCouplingDC, (seen & kDC) != 0},
-                        {kCoupling10066, (seen & kGround) != 0}});
+                        {kCouplingGround, (seen & kGround) != 0}});
 }
 
 const tAIRangeTable* tCapabilityQuery::findRangeTable() const {

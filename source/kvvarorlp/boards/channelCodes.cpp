@@ -13,9 +13,9 @@ namespace nNames = nKvAttributes;
 
 constexpr i32 kBridges[] = {nNames::kBridgeConfiguration10182, nNames::kBridgeConfiguration10187,
                             nNames::kQuarterBridge, nNames::kBridgeConfiguration10228};
-constexpr i32 kTerminalConfigurations[] = {
-    nNames::kTerminalConfiguration10106, nNames::kTerminalConfiguration12529,
-    nNames::kTerminalConfiguration10083, nNames::kTerminalConfiguration10078};
+constexpr i32 kTerminalConfigurations[] = {nNames::kDifferentialTerminal, nNames::kPseudodifferentialTerminal,
+                                           nNames::kGroundReferencedTerminal,
+                                           nNames::kTerminalConfiguration10078};
 
 struct tUsage {
     i32 channelType;
@@ -25,15 +25,15 @@ struct tUsage {
 constexpr tUsage kUsages[] = {
     {nNames::kAnalogInput, nNames::kMeasureCurrent},
     {nNames::kAnalogInput, nNames::kAIUsage10351},
-    {nNames::kAnalogInput, nNames::kAIUsage10278},
+    {nNames::kAnalogInput, nNames::kMeasureResistance},
     {nNames::kAnalogInput, nNames::kAIUsage10300},
-    {nNames::kAnalogInput, nNames::kAIUsage10311},
+    {nNames::kAnalogInput, nNames::kMeasureColdJunction},
     {nNames::kAnalogInput, nNames::kAIUsage10301},
     {nNames::kAnalogInput, nNames::kAIUsage10302},
     {nNames::kAnalogInput, nNames::kAIUsage10303},
     {nNames::kAnalogInput, nNames::kMeasureVoltage},
     {nNames::kAnalogInput, nNames::kAIUsage10350},
-    {nNames::kAnalogInput, nNames::kAIUsage10323},
+    {nNames::kAnalogInput, nNames::kMeasureBridge},
     {nNames::kAnalogInput, nNames::kAIUsage10354},
     {nNames::kAnalogInput, nNames::kAIUsage10356},
     {nNames::kAnalogInput, nNames::kAIUsage14835},

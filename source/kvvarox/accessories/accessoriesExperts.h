@@ -25,10 +25,10 @@ class tAccessoriesChannelExpert final : public tChannelExpert,
     tObject* queryOwnInterface(const nKvBroker100::tClass& interfaceClass, tStatus2& status) override;
 
     tAttribute<tName> cjcChannel_{kAICJCChannelName};
-    tAttribute<i32> attribute6385_{kAIChannelAttribute6385};
+    tAttribute<i32> kind_{kAIChannelKind};
     tAttribute<tName> sensorInitializer_{kAISensorInitializer};
     tAttribute<i32> cjcCapability_{kAICJCCapability};
-    tAttributeList attributes_{{&cjcChannel_, &attribute6385_, &sensorInitializer_, &cjcCapability_}};
+    tAttributeList attributes_{{&cjcChannel_, &kind_, &sensorInitializer_, &cjcCapability_}};
     nKvScale200::iInputExpression* expression_ = nullptr;
     u32 isExpressionChanged_ = 0;
 };

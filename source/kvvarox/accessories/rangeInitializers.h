@@ -20,17 +20,17 @@ inline constexpr const char16_t* kTQ803Sensor[]{u"nSylX100::tTQ_803CJCSensorARI"
 template <const auto& cjcChannel>
 inline constexpr tAttributeDefault kOrdinary[]{
     {kAICJCChannelName, cjcChannel[0], listed(cjcChannel)},
-    {kAIChannelAttribute6385, kOrdinaryChannel, oneOf<kOrdinaryChannel>},
+    {kAIChannelKind, kOrdinaryChannel, oneOf<kOrdinaryChannel>},
     {kAISensorInitializer, u""},
-    {kAICJCCapability, kCJCCapability11458, oneOf<kCJCCapability11458>},
+    {kAICJCCapability, kHasCJC, oneOf<kHasCJC>},
 };
 
-template <const auto& sensor, tAIChannelValue6385 kind = kCJCChannel10445>
+template <const auto& sensor, tAIChannelKind kind = kCJCChannel10445>
 inline constexpr tAttributeDefault kReadsSensor[]{
     {kAICJCChannelName, u"", listed(kEmptyText)},
-    {kAIChannelAttribute6385, kind, oneOf<kind>},
+    {kAIChannelKind, kind, oneOf<kind>},
     {kAISensorInitializer, sensor[0], listed(sensor)},
-    {kAICJCCapability, kCJCCapability11456, oneOf<kCJCCapability11456>},
+    {kAICJCCapability, kHasNoCJC, oneOf<kHasNoCJC>},
 };
 
 template <f64 first, f64 second>

@@ -204,9 +204,9 @@ void tAISampleLevelTimingExpert::compileOptions(u32 repeatFactor, tAITiming& tim
     timing.transferGranule = transferGranule_.getCoercedValue();
     timing.schedulerActionID = schedulerAction_.getCoercedValue();
     if (timing.schedulerActionID != nKvRt100::kNoPrimitiveID)
-        timing.loopSignal = loopSignal_.getCoercedValue() == kSignal12487   ? kLoopSignal12487
-                            : loopSignal_.getCoercedValue() == kSignal12530 ? kLoopSignal12530
-                                                                            : kNoLoopSignal;
+        timing.loopSignal = loopSignal_.getCoercedValue() == kSignalSampleStart ? kLoopSignal12487
+                            : loopSignal_.getCoercedValue() == kSignalSampleEnd ? kLoopSignal12530
+                                                                                : kNoLoopSignal;
 
     const auto isSwitchedOn = [&](const tAttribute<i32>& option) {
         return option.isSet(status) && option.getCoercedValue() == kAITimingOptionOn;

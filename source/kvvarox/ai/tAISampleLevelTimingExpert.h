@@ -63,16 +63,16 @@ class tAISampleLevelTimingExpert final : public tAITimingExpert,
 
     tAttributeEnum<tExportAction> exportAction_{kSampleSignalExportAction};
     tAttribute<i32> attribute10592_{kAITimingAttribute10592};
-    tAttribute<u32> schedulerAction_{kSinglePointCounter};
-    tAttributeEnum<tSignal> loopSignal_{kSinglePointSignal};
-    tAttribute<f64> auxiliaryTime_{kAITimingAttribute9556};
+    tAttribute<u32> schedulerAction_{kTimedLoopAction};
+    tAttributeEnum<tSignal> loopSignal_{kTimedLoopSignal};
+    tAttribute<f64> auxiliaryTime_{kAIAuxiliaryTime};
     tAttribute<u32> transferGranule_{kInputTransferGranule};
-    tAttribute<u32> uncheckedClocks_{kSinglePointValueA};
-    tAttribute<u32> isLatenessAWarning_{kSinglePointValueB};
+    tAttribute<u32> uncheckedClocks_{kUncheckedSampleClocks};
+    tAttribute<u32> isLatenessAWarning_{kLatenessIsWarning};
     tAttributeEnum<tWaitMode> clockWaitMode_{kNextSampleClockWaitMode};
     tAttribute<f64> maximumRate_{kMaximumSampleRate};
-    nKvExpert200::tAttributeObservable<i32> startOption1_{kAITimingAttribute10910};
-    nKvExpert200::tAttributeObservable<i32> startOption2_{kAITimingAttribute10911};
+    nKvExpert200::tAttributeObservable<i32> startOption1_{kAIRecordStartOption1};
+    nKvExpert200::tAttributeObservable<i32> startOption2_{kAIRecordStartOption2};
     tAttributeList otherAttributes_{
         {&exportAction_, &attribute10592_, &schedulerAction_, &loopSignal_, &auxiliaryTime_,
          &transferGranule_, &uncheckedClocks_, &isLatenessAWarning_, &clockWaitMode_},

@@ -12,7 +12,7 @@ struct tAIDeviceAttributes {
     tAttributeEnum<tWaitMode> waitMode{kReadWaitMode};
     tAttribute<f64> sleepTime{kReadSleepTime};
     tAttribute<u32> attribute8903{kAIDeviceAttribute8903};
-    tAttribute<u32> checksLateness{kAISinglePointExtra};
+    tAttribute<u32> checksLateness{kAIChecksLateness};
 };
 
 struct tAIBoard {

@@ -63,8 +63,8 @@ class tAORefactorDeviceExpert : public nKvExpert200::iDeviceExpert,
     iDeviceExpert* parent_ = nullptr;
     tAODeviceAttributes attributes_;
     tDACQuery queries_[2]{
-        {kFirstDACQuery, tAttribute<u32>{kAODeviceAttribute10730}, tNameList{kAODeviceAttribute10731}},
-        {kSecondDACQuery, tAttribute<u32>{kAODeviceAttribute10732}, tNameList{kAODeviceAttribute10733}}};
+        {kFirstDACQuery, tAttribute<u32>{kAOFirstDACQuery}, tNameList{kAOFirstDACQueryChannels}},
+        {kSecondDACQuery, tAttribute<u32>{kAOSecondDACQuery}, tNameList{kAOSecondDACQueryChannels}}};
     tAttributeList attributeList_{{&attributes_.regenerationMode, &attributes_.bufferSize,
                                    &attributes_.onboardBufferSize, &attributes_.waitMode,
                                    &attributes_.sleepTime, &queries_[0].names, &queries_[0].any,

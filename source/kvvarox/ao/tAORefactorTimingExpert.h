@@ -76,8 +76,8 @@ class tAORefactorTimingExpert final : public tTimingExpert {
     tAttributeEnum<tSampleTimingType> timingType_{kSampleTimingType};
     tAttribute<u32> isSoftwareUpdate_{kAOSampleClockIsTimebase};
     tAttribute<u32> transferGranule_{kOutputTransferGranule};
-    tAttribute<u32> uncheckedClocks_{kSinglePointValueA};
-    tAttribute<u32> isLatenessAWarning_{kSinglePointValueB};
+    tAttribute<u32> uncheckedClocks_{kUncheckedSampleClocks};
+    tAttribute<u32> isLatenessAWarning_{kLatenessIsWarning};
     tAttributeEnum<tWaitMode> clockWaitMode_{kNextSampleClockWaitMode};
     tAttribute<u32> attribute12540_{kTimingAttribute12540};
     tAttribute<f64> maximumRate_{kMaximumSampleRate};

@@ -36,8 +36,8 @@ inline constexpr tAttributeDefault kClocks[]{
     {kSampleClockTimebaseSource, nTerminal::kMasterTimebase.data()},
     {kSampleClockTimebaseEdge, kRising, kEdges},
     {kSampleClockActiveEdge, kRising, kEdges},
-    {kSinglePointValueA, 100},
-    {kSinglePointValueB, 0},
+    {kUncheckedSampleClocks, 100},
+    {kLatenessIsWarning, 0},
     {kNextSampleClockWaitMode, kWaitBlocking, oneOf<kWaitBlocking, kWaitPoll>},
     {kSampleClockRate, 1000.0, between(kSmallest, 10e6)},
 };
@@ -95,8 +95,8 @@ inline constexpr tAttributeDefault kPauseTrigger[]{
     {kPauseTriggerWindowCoupling, kCouplingDC, kCouplings},
 };
 inline constexpr tAttributeDefault kAIOptions[]{
-    {kAITimingAttribute10911, kAITimingOptionOn, oneOf<kAITimingOptionOn, kAITimingOption14832>},
-    {kAITimingAttribute10910, kAITimingOptionOn, oneOf<kAITimingOptionOn, kAITimingOption14832>},
+    {kAIRecordStartOption2, kAITimingOptionOn, oneOf<kAITimingOptionOn, kAITimingOptionOff>},
+    {kAIRecordStartOption1, kAITimingOptionOn, oneOf<kAITimingOptionOn, kAITimingOptionOff>},
 };
 inline constexpr tAttributeDefault kSamples[]{
     {kSampleMode, kContinuous, oneOf<kFinite, kContinuous, kHardwareTimedSinglePoint>},
@@ -108,9 +108,9 @@ inline constexpr tAttributeDefault kAITimingEnd[]{
     {kSampleSignalExportAction, kExportSampleStart, oneOf<kExportSampleStart>},
     {kSampleClockDestinations, u""},
     {kAITimingAttribute10592, 3},
-    {kSinglePointCounter, 0xFFFFFFFF},
-    {kSinglePointSignal, kSignal12530, oneOf<kSignal12530, kSignal12487>},
-    {kAITimingAttribute9556, 0.0, between(0.0, 1e6)},
+    {kTimedLoopAction, 0xFFFFFFFF},
+    {kTimedLoopSignal, kSignalSampleEnd, oneOf<kSignalSampleEnd, kSignalSampleStart>},
+    {kAIAuxiliaryTime, 0.0, between(0.0, 1e6)},
     {kInputTransferGranule, 0},
 };
 inline constexpr tAttributeDefault kAOTimingEnd[]{
@@ -141,7 +141,7 @@ inline constexpr tAttributeDefault kAIDevice[]{
     {kOverwriteMode, kDoNotOverwrite, oneOf<kOverwrite, kDoNotOverwrite>},
     {kReadWaitMode, kWaitPoll, oneOf<kWaitBlocking, kWaitPoll, kWaitYield, kWaitSleep>},
     {kReadSleepTime, 0.001, kSleepTimes},
-    {kAISinglePointExtra, 0},
+    {kAIChecksLateness, 0},
 };
 inline constexpr tAttributeDefault kAIChannel[]{
     {kAINameRegistryKey, u""},
@@ -190,13 +190,13 @@ inline constexpr tAttributeDefault kAIChannel[]{
 };
 inline constexpr tAttributeDefault kAccessoryAIChannel[]{
     {kAIMeasurementType, kMeasureVoltage,
-     oneOf<kMeasureCurrent, kAIUsage10278, kAIUsage10300, kAIUsage10301, kAIUsage10302, kAIUsage10303,
-           kMeasureVoltage, kAIUsage10323, kAIUsage14835>},
-    {kAITerminalConfiguration, kTerminalConfiguration10106, oneOf<kTerminalConfiguration10106>},
-    {kAIChannelAttribute6385, kOrdinaryChannel, oneOf<kOrdinaryChannel>},
+     oneOf<kMeasureCurrent, kMeasureResistance, kAIUsage10300, kAIUsage10301, kAIUsage10302, kAIUsage10303,
+           kMeasureVoltage, kMeasureBridge, kAIUsage14835>},
+    {kAITerminalConfiguration, kDifferentialTerminal, oneOf<kDifferentialTerminal>},
+    {kAIChannelKind, kOrdinaryChannel, oneOf<kOrdinaryChannel>},
     {kAISensorInitializer, u"", listed(kEmptyText)},
     {kAICoupling, kCouplingDC, oneOf<kCouplingDC>},
-    {kAICJCCapability, kCJCCapability11456, oneOf<kCJCCapability11456>},
+    {kAICJCCapability, kHasNoCJC, oneOf<kHasNoCJC>},
     {kAICJCChannelName, u"", listed(kEmptyText)},
     {kAIChannelAttribute6168, 1.0, kAnyNumber},
 };
@@ -215,7 +215,7 @@ inline constexpr tAttributeDefault kAOChannel[]{
     {kAOOnlyOnboardMemory, 0},
     {kAOChannelAttribute6287, 0, oneOf<0u>},
     {kChannelAttribute6438, u""},
-    {kAOTerminalConfiguration, kTerminalConfiguration10083, oneOf<kTerminalConfiguration10083>},
+    {kAOTerminalConfiguration, kGroundReferencedTerminal, oneOf<kGroundReferencedTerminal>},
     {kChannelType, kAnalogOutput, oneOf<kAnalogOutput>},
     {kAOOutputType, kGenerateVoltage, oneOf<kGenerateVoltage>},
     {kAOVoltageUnits, kInVolts, oneOf<kInVolts>},

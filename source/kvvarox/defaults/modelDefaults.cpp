@@ -166,7 +166,7 @@ constexpr auto kR754AI =
            kR784Inputs, kR754Inputs);
 
 constexpr tRow kWithACCoupling[]{
-    {kAITerminalConfiguration, kTerminalConfiguration12529, oneOf<kTerminalConfiguration12529>},
+    {kAITerminalConfiguration, kPseudodifferentialTerminal, oneOf<kPseudodifferentialTerminal>},
     {kAICoupling, kCouplingDC, kCouplings},
 };
 

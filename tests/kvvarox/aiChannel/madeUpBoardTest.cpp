@@ -49,7 +49,7 @@ TEST(MultiplexedBoard, ChannelsShareTriggerFilterAndRelay) {
     rig.set(first, kAIFilterEnable, 1);
     EXPECT_EQ(rig.compile(), -200106);
     rig.set(second, kAIFilterEnable, 1);
-    rig.force(second, kAIAutoZeroMode, kAutoZero10164);
+    rig.force(second, kAIAutoZeroMode, kAutoZeroEveryScan);
     ASSERT_EQ(rig.compile(), 0);
     EXPECT_EQ(rig.task.getBlock<nSylR100::tAIScanningFrontEndSettings>().frontEndSetting, 333334u);
     EXPECT_EQ(rig.result.channelCount, 3u);
@@ -166,7 +166,7 @@ struct tExcited : tDigitizerRig {
     tExcited() : tDigitizerRig("PCI-R752") { frontEnd.excitation = &kExcitation; }
     tAIChannelExpert* addExcited(const char16_t* input, i32 source, f64 value) {
         tAIChannelExpert* channel = add(input);
-        set(channel, kAIMeasurementType, kAIUsage10323);
+        set(channel, kAIMeasurementType, kMeasureBridge);
         setLimits(channel, -4, 4);
         force(channel, kAIExcitationSource, source);
         set(channel, kAIExcitationValue, value);
@@ -242,7 +242,7 @@ TEST(MeasurementModes, HaveTheirOwnUnitsAndLimits) {
     EXPECT_EQ(rig.entries()[0].range.maximum.unit, kBridge);
     EXPECT_EQ(rig.get(channel, kAIMaximum).getCoercedValue(), 0.08);
 
-    rig.set(channel, kAIMeasurementType, kAIUsage10278);
+    rig.set(channel, kAIMeasurementType, kMeasureResistance);
     rig.setLimits(channel, 0, 300);
     EXPECT_EQ(rig.compile(), -200077);
     EXPECT_EQ(getReportedAttribute(rig.last), kAIResistanceConfiguration);
@@ -276,7 +276,7 @@ TEST(InternalChannels, HaveNoAutoZero) {
     tAIChannelExpert* channel = rig.add(u"_cjtemp");
     ASSERT_EQ(rig.compile(), 0);
     EXPECT_EQ(rig.entries()[0].measurement, 4);
-    rig.force(channel, kAIAutoZeroMode, kAutoZero10164);
+    rig.force(channel, kAIAutoZeroMode, kAutoZeroEveryScan);
     EXPECT_EQ(rig.compile(), -200077);
     EXPECT_EQ(getItemValues<i32>(rig.last, 19), std::vector{10230});
 }
@@ -288,7 +288,7 @@ TEST(Wiring, TwoModelsHaveTheirOwnKindOfDifferentialInput) {
         tDigitizerRig rig("PCI-R752");
         rig.channels.aiChannels = inputs, rig.channels.modelText = model;
         tAIChannelExpert* channel = rig.add(u"ai2");
-        rig.set(channel, kAITerminalConfiguration, kTerminalConfiguration10106);
+        rig.set(channel, kAITerminalConfiguration, kDifferentialTerminal);
         ASSERT_EQ(rig.compile(), 0);
         EXPECT_EQ(rig.get(channel, kAITerminalConfiguration).getCoercedValue(), configuration);
         EXPECT_EQ(rig.entries()[0].negativeInput, negative);
@@ -301,7 +301,7 @@ TEST(Wiring, NamesGroundAndQuarterBridge) {
     tDigitizerRig rig("PCI-R752");
     rig.channels.aiChannels = inputs;
     tAIChannelExpert* channel = rig.add(u"ai2");
-    rig.force(channel, kAITerminalConfiguration, kTerminalConfiguration10083);
+    rig.force(channel, kAITerminalConfiguration, kGroundReferencedTerminal);
     EXPECT_EQ(rig.get(channel, kAINegativeInputTerminal).getCoercedValue(), u"AIGND/2");
 
     rig.digitizer.removeChannel(u"a");

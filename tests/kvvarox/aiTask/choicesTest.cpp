@@ -136,9 +136,9 @@ TEST(Choices, CountsAndOptionsReachTheTimingEngine) {
     rig.setReferenceTrigger(100);
     EXPECT_EQ(getCounts(), (std::array<u32, 5>{0, 2000, 2, 100, 903}));
 
-    rig.set(kAITimingAttribute9556, 0.0015);
-    rig.set(kSinglePointCounter, 5);
-    rig.set(kSinglePointSignal, kSignal12487);
+    rig.set(kAIAuxiliaryTime, 0.0015);
+    rig.set(kTimedLoopAction, 5);
+    rig.set(kTimedLoopSignal, kSignalSampleStart);
     ASSERT_EQ(rig.verify(), 0);
     const auto& engine = *rig.findBlock<tAITimingControllerSettings>();
     EXPECT_EQ(engine.auxiliaryCount, 0x80000001);
@@ -150,7 +150,7 @@ TEST(Choices, ATimedLoopFollowsTheTapOfSinglePointDMA) {
     tInputRig rig("R784", 2);
     rig.setClock(1000);
     rig.set(kSampleMode, kHardwareTimedSinglePoint);
-    rig.set(kSinglePointCounter, 5);
+    rig.set(kTimedLoopAction, 5);
     for (const auto& [mechanism, atEngine] : {std::pair{kDMA, 0xFFFFFFFF}, {kProgrammedIO, 5u}}) {
         rig.set(kAITransferMechanism, mechanism);
         ASSERT_EQ(rig.verify(), 0);

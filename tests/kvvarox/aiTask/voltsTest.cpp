@@ -344,8 +344,8 @@ TEST_P(SinglePoint, GetsItsScansAfterABufferedTaskThatNeverRan) {
 }
 
 TEST_P(SinglePoint, LeavesNothingInTheTaskThatComesAfterIt) {
-    set(kSinglePointValueA, 3);
-    set(kAISinglePointExtra, 1);
+    set(kUncheckedSampleClocks, 3);
+    set(kAIChecksLateness, 1);
     set(kAITransferMechanism, kProgrammedIO);
     EXPECT_EQ(verify(), 0);
     EXPECT_EQ(findBlock<tAIWFNSCSettings>()->uncheckedWaits, 10u);

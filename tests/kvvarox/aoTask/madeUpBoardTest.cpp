@@ -242,12 +242,12 @@ TEST(MadeUpOutput, DACsThatAnswerAQueryAreNamedOnce) {
     const auto read = [&]<class T>(nKvExpert200::tAttributeId<T> id) {
         return castToAttribute<T>(expert.queryDeviceAttributePtr(id, status))->getValue(status);
     };
-    EXPECT_EQ(read(kAODeviceAttribute10730), 4u);
-    EXPECT_EQ(read(kAODeviceAttribute10732), 5u);
-    EXPECT_EQ(read(kAODeviceAttribute10731), std::vector<tName>{u"second"});
-    EXPECT_EQ(read(kAODeviceAttribute10733), (std::vector<tName>{u"first", u"second"}));
+    EXPECT_EQ(read(kAOFirstDACQuery), 4u);
+    EXPECT_EQ(read(kAOSecondDACQuery), 5u);
+    EXPECT_EQ(read(kAOFirstDACQueryChannels), std::vector<tName>{u"second"});
+    EXPECT_EQ(read(kAOSecondDACQueryChannels), (std::vector<tName>{u"first", u"second"}));
     EXPECT_EQ(status.code, 0);
-    EXPECT_TRUE(read(kAODeviceAttribute10731).empty());
+    EXPECT_TRUE(read(kAOFirstDACQueryChannels).empty());
     EXPECT_EQ(status.code, -201194);
 }
 

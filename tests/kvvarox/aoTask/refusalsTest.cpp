@@ -157,9 +157,9 @@ TEST(OutputAttributes, ALaterChannelStartsWithTheFirstOnesTransfer) {
 TEST(OutputAttributes, TheDACsKnowNeitherQuery) {
     tRig rig;
     rig.task->commit(rig.status);
-    rig.get(kAODeviceAttribute10730);
+    rig.get(kAOFirstDACQuery);
     EXPECT_EQ(rig.takeCode(), -50256);
-    EXPECT_TRUE(rig.get(kAODeviceAttribute10731).empty());
+    EXPECT_TRUE(rig.get(kAOFirstDACQueryChannels).empty());
     EXPECT_EQ(rig.takeCode(), -201194);
     rig.get(kAOOffsetValue);  // the boards have one offset only
     EXPECT_EQ(rig.takeCode(), -200452);

@@ -208,7 +208,7 @@ TEST(ModelDefaults, NewerBoardsCoerceRangesAndRefuseAnInputPauseTrigger) {
         EXPECT_EQ(channel.coerce(kAIRangeLow, -3), -5);
         for (const i32 type : {kDigitalLevel, kAnalogLevel, kAnalogWindow, kNoTrigger})
             EXPECT_EQ(timing.accepts(kPauseTriggerType, type), type == kNoTrigger);
-        EXPECT_EQ(timing[kSinglePointCounter].getDefaultValue(), 0xFFFFFFFF);
+        EXPECT_EQ(timing[kTimedLoopAction].getDefaultValue(), 0xFFFFFFFF);
         EXPECT_EQ(timing[kSampleClockDestinations].getDefaultValue(), std::vector<tName>{u""});
         EXPECT_TRUE(
             tDefaulted(findAODefaultsGroup(board(name))->timing).accepts(kPauseTriggerType, kDigitalLevel));

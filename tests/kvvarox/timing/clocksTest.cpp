@@ -199,7 +199,7 @@ class WaitingForTheClock : public OnR784 {
     WaitingForTheClock() {
         task->set(kSampleMode, kHardwareTimedSinglePoint)
             .set(kSampleClockRate, 100)
-            .set(kSinglePointValueA, 10);
+            .set(kUncheckedSampleClocks, 10);
         EXPECT_EQ(task->verify(), "0");
         EXPECT_EQ(task->run(&tTask::start), 0);
     }

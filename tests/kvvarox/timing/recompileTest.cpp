@@ -39,7 +39,7 @@ std::vector<tKnob> listKnobs() {
         {kInputTransferGranule, {50}},
         {kOverwriteMode, {kOverwrite}},
         {kReadWaitMode, {kWaitBlocking, kWaitYield, kWaitSleep}},
-        {kSinglePointCounter, {5}},
+        {kTimedLoopAction, {5}},
         {kSampleClockRate, {0.5, 60'000, 100'000}},
         {kSampleClockDivisor, {400}},
         {kSampleClockSource, {u"PFI2", u"OnboardClock", u"100kHzTimebase"}},

@@ -133,7 +133,7 @@ u32 tAIChannelExpert::getAutoZeroCode(tStatus2& status) {
     switch (mode) {
         case kNoAutoZero: return 0;
         case kAutoZero10244: return 1;
-        case kAutoZero10164: return kAutoZeroEveryScan;
+        case kAutoZeroEveryScan: return kEveryScanCode;
         default: raise(status, kStatusInconsistent, {"tAIChannelExpert", 64}); return 0;
     }
 }

@@ -45,10 +45,10 @@ void tAIResistanceSubExpert::initialize(tVaroAttributeMap& attributes, tStatus2&
 
 i32 tAIResistanceSubExpert::getCode(const nSylRLP100::tAIResistanceMode& mode, i32 measurementType,
                                     tStatus2& status) const {
-    if (measurementType != kAIUsage10278 && measurementType != kAIUsage10301)
+    if (measurementType != kMeasureResistance && measurementType != kAIUsage10301)
         raise(status, kStatusInconsistent);
     const std::span<const i32> allowed =
-        measurementType == kAIUsage10278 ? mode.configurations : mode.currentExcitationConfigurations;
+        measurementType == kMeasureResistance ? mode.configurations : mode.currentExcitationConfigurations;
     const i32 value = configuration_.getCoercedValue();
     if (std::ranges::count(allowed, value) == 0)
         raise(status, kStatusValueOutOfRange,

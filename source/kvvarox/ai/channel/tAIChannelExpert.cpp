@@ -32,7 +32,7 @@ tAIChannelExpert::tAIChannelExpert(const tDevice& device, const tName& name,
         {&autoZero_,      &userOffset_,    &registryKey_,       &mechanism_,     &condition_,
          &threshold_,     &memoryOnly_,    &crossChannelCheck_, &coefficients_,  &attribute104_,
          &attribute8552_, &cjcChannel_,    &sensorInitializer_, &cjcCapability_, &channelType_,
-         &nativeUnits_,   &justification_, &attribute6438_,     &attribute6168_, &attribute6385_,
+         &nativeUnits_,   &justification_, &attribute6438_,     &attribute6168_, &kind_,
          &attribute6392_, &attribute8922_, &attribute9048_},
         status);
     applyDefaults(status);

@@ -36,7 +36,7 @@ struct tAITransferValues {
 class tAIChannelExpert final : public tScalingChannelExpert,
                                public virtual nKvScale200::iInputProviderExpert {
   public:
-    static constexpr u32 kAutoZeroEveryScan = 2;  // the auto-zero mode of an entry
+    static constexpr u32 kEveryScanCode = 2;  // the auto-zero mode of an entry
 
     // What the channels of one device have in common. All is borrowed; the handler may be null.
     struct tDevice {
@@ -156,7 +156,7 @@ class tAIChannelExpert final : public tScalingChannelExpert,
     tAttributeEnum<tDataJustification> justification_{kAIDataJustification};
     tAttribute<tName> attribute6438_{kChannelAttribute6438};
     tAttribute<f64> attribute6168_{kAIChannelAttribute6168};
-    tAttribute<i32> attribute6385_{kAIChannelAttribute6385};
+    tAttribute<i32> kind_{kAIChannelKind};
     tAttribute<u32> attribute6392_{kAIChannelAttribute6392};
     tAttribute<u32> attribute8922_{kAIChannelAttribute8922};
     tAttribute<u32> attribute9048_{kAIChannelAttribute9048};

@@ -107,7 +107,7 @@ void tAIDigitizerSubExpert::compileChannels(const tAnalogTriggerSources& sources
         tAIChannelExpert& channel = *channels_[i];
         tAIChannelEntry entry = channel.compileChannel(result.shared, status);
         checkSharedInputAttribute(channel, status);
-        autoZeroesEveryScan = autoZeroesEveryScan || entry.autoZero == tAIChannelExpert::kAutoZeroEveryScan;
+        autoZeroesEveryScan = autoZeroesEveryScan || entry.autoZero == tAIChannelExpert::kEveryScanCode;
         for (const tAttribute<tName>* source : {sources.start, sources.reference, sources.pause})
             if (source != nullptr && source->getCoercedValue() == channel.getName())
                 result.triggerSource = channel.getTriggerSource(status);

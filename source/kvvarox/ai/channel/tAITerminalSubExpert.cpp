@@ -19,12 +19,12 @@ void tAITerminalSubExpert::initialize(tVaroAttributeMap& attributes,
 }
 
 void tAITerminalSubExpert::verify(tStatus2& status) {
-    if (configuration_.isUserSet(status) && configuration_.getUserValue() == kTerminalConfiguration10106) {
+    if (configuration_.isUserSet(status) && configuration_.getUserValue() == kDifferentialTerminal) {
         const std::string_view model = context_.board->routingRecord->modelText;
         if (model == "W513")
-            configuration_.setCoercedValue(kTerminalConfiguration12529, status);
+            configuration_.setCoercedValue(kPseudodifferentialTerminal, status);
         else if (model == "W527")
-            configuration_.setCoercedValue(kTerminalConfiguration10083, status);
+            configuration_.setCoercedValue(kGroundReferencedTerminal, status);
     }
     if (context_.changeHandler != nullptr)
         physicalChannel_.setCommittalStrategy(this);
@@ -87,19 +87,19 @@ tMeasurementMode tAITerminalSubExpert::measurementMode() const {
         return tMeasurementMode::kColdJunction;
     switch (getMeasurementType()) {
         case kMeasureCurrent: return tMeasurementMode::kCurrent;
-        case kAIUsage10278:
+        case kMeasureResistance:
         case kAIUsage10301:
         case kAIUsage10302: return tMeasurementMode::kResistance;
         case kAIUsage10300:
-        case kAIUsage10323: return tMeasurementMode::kBridge;
+        case kMeasureBridge: return tMeasurementMode::kBridge;
         default: return tMeasurementMode::kOther;
     }
 }
 
 u32 tAITerminalSubExpert::measurementKey(tStatus2& status) const {
     const bool isColdJunction = measurementMode() == tMeasurementMode::kColdJunction;
-    return nSylRLP100::findUsageTypeIndex(kAnalogInput, isColdJunction ? kAIUsage10311 : getMeasurementType(),
-                                          status);
+    return nSylRLP100::findUsageTypeIndex(
+        kAnalogInput, isColdJunction ? kMeasureColdJunction : getMeasurementType(), status);
 }
 
 u32 tAITerminalSubExpert::terminalConfigurationKey(tStatus2& status) const {
@@ -142,9 +142,9 @@ i32 tAITerminalSubExpert::selectNegativeInput(const tPhysicalChannelEntry& input
             return input.alternativeKeyB != kAbsent && context_.board->routingRecord->hasIsolatedGround
                        ? tInputSelections::kInputGround
                        : input.alternativeKeyB;
-        case kTerminalConfiguration10083: return tInputSelections::kInputGround;
-        case kTerminalConfiguration10106:
-        case kTerminalConfiguration12529:
+        case kGroundReferencedTerminal: return tInputSelections::kInputGround;
+        case kDifferentialTerminal:
+        case kPseudodifferentialTerminal:
             return input.keyA +
                    (frontEnd.isMultiplexed ? frontEnd.differentialInputOffset : kToSecondTerminal);
         default: return tInputSelections::kNone;
