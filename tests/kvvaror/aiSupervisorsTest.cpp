@@ -58,7 +58,7 @@ TEST_F(AISupervisors, EachTimingSettingReachesItsOwnPlace) {
 
     const tEngine::tSettings& got = ai.engine->getSettings();
     const auto list = [](const tEngine::tSourceGroup& group) {
-        return std::array{group.source, group.polarity, group.option1, group.option2};
+        return std::array{group.source, group.polarity, group.edge, group.synchronous};
     };
     using tGroup = std::array<u32, 4>;
     EXPECT_EQ(

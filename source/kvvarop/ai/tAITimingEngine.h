@@ -112,8 +112,8 @@ void tAITimingEngine<Chip>::select(const tSourceFields& fields, const tSourceGro
                                    nKvDiag100::tStatus2& status) {
     set(fields.source, group.source, status);
     set(fields.polarity, group.polarity, status);
-    set(fields.edge, group.option1, status);
-    set(fields.synchronous, group.option2, status);
+    set(fields.edge, group.edge, status);
+    set(fields.synchronous, group.synchronous, status);
 }
 
 template <class Chip>
@@ -138,7 +138,7 @@ void tAITimingEngine<Chip>::setScans(nKvDiag100::tStatus2& status) {
     tSourceGroup start = settings_.scanStart;
     start.source = check(kTranslators.scanStart, start.source, status);
     if (settings_.internalConvert == 0 && !settings_.startsAtOnce() && settings_.convert.source != 0)
-        start.option2 = 0;
+        start.synchronous = 0;
     tSourceGroup stop = settings_.scanStop;
     stop.source = stop.source == kByCommand ? 0 : kTranslators.scanStop(stop.source, status);
 

@@ -31,11 +31,11 @@ constexpr tGroup kRecordReferences[] {{0, 0, 1, 1}};
 tGroup choose(std::span<const tGroup> internalSources, const tGroup& given) {
     for (const tGroup& own : internalSources) {
         if (own.source == given.source)
-            return {own.source, own.polarity == kAsGiven ? given.polarity : own.polarity, own.option1,
-                    own.option2};
+            return {own.source, own.polarity == kAsGiven ? given.polarity : own.polarity, own.edge,
+                    own.synchronous};
     }
     const auto orUsual = [](u32 value, u32 usual) { return value == kNotSet ? usual : value; };
-    return {given.source, orUsual(given.polarity, 0), orUsual(given.option1, 1), orUsual(given.option2, 1)};
+    return {given.source, orUsual(given.polarity, 0), orUsual(given.edge, 1), orUsual(given.synchronous, 1)};
 }
 
 }  // namespace
@@ -58,14 +58,14 @@ void tBaseAITimingControllerPrimitive::setConvertSource(u32 source, u32 polarity
     change(settings_.convert, choose(kConvertSources, {source, polarity, 0, 0}), status);
 }
 
-void tBaseAITimingControllerPrimitive::setStartTrigger(u32 source, u32 polarity, u32 option1, u32 option2,
+void tBaseAITimingControllerPrimitive::setStartTrigger(u32 source, u32 polarity, u32 edge, u32 synchronous,
                                                        tStatus2& status) {
-    change(settings_.scanStart, choose(kScanStarts, {source, polarity, option1, option2}), status);
+    change(settings_.scanStart, choose(kScanStarts, {source, polarity, edge, synchronous}), status);
 }
 
-void tBaseAITimingControllerPrimitive::setReferenceTrigger(u32 source, u32 polarity, u32 option1, u32 option2,
-                                                           tStatus2& status) {
-    change(settings_.scanStop, choose(kScanStops, {source, polarity, option1, option2}), status);
+void tBaseAITimingControllerPrimitive::setReferenceTrigger(u32 source, u32 polarity, u32 edge,
+                                                           u32 synchronous, tStatus2& status) {
+    change(settings_.scanStop, choose(kScanStops, {source, polarity, edge, synchronous}), status);
 }
 
 void tBaseAITimingControllerPrimitive::setSITimebase(u32 source, u32 polarity, tStatus2& status) {
@@ -76,14 +76,14 @@ void tBaseAITimingControllerPrimitive::setPauseTrigger(u32 source, u32 polarity,
     change(settings_.pauseTrigger, choose(kPauseTriggers, {source, polarity, 0, 0}), status);
 }
 
-void tBaseAITimingControllerPrimitive::setSampleClock(u32 source, u32 polarity, u32 option1, u32 option2,
+void tBaseAITimingControllerPrimitive::setSampleClock(u32 source, u32 polarity, u32 edge, u32 synchronous,
                                                       tStatus2& status) {
-    change(settings_.recordStart, choose(kRecordStarts, {source, polarity, option1, option2}), status);
+    change(settings_.recordStart, choose(kRecordStarts, {source, polarity, edge, synchronous}), status);
 }
 
-void tBaseAITimingControllerPrimitive::setStopSource(u32 source, u32 polarity, u32 option1, u32 option2,
+void tBaseAITimingControllerPrimitive::setStopSource(u32 source, u32 polarity, u32 edge, u32 synchronous,
                                                      tStatus2& status) {
-    change(settings_.recordReference, choose(kRecordReferences, {source, polarity, option1, option2}),
+    change(settings_.recordReference, choose(kRecordReferences, {source, polarity, edge, synchronous}),
            status);
 }
 

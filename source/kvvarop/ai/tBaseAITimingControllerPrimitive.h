@@ -52,8 +52,8 @@ class tBaseAITimingControllerPrimitive {
     struct tSourceGroup {
         u32 source = 0;
         u32 polarity = 0;
-        u32 option1 = 0;
-        u32 option2 = 0;
+        u32 edge = 0;
+        u32 synchronous = 0;
     };
     struct tSettings {
         u32 timingMode = 0;
@@ -143,13 +143,13 @@ class tBaseAITimingControllerPrimitive {
     //     setSampleClock       recordStart      a task's start trigger, with setSampleClockOption1 and 2
     //     setStopSource        recordReference  a task's reference trigger
     void setConvertSource(u32 source, u32 polarity, nKvDiag100::tStatus2& status);
-    void setStartTrigger(u32 source, u32 polarity, u32 option1, u32 option2, nKvDiag100::tStatus2& status);
-    void setReferenceTrigger(u32 source, u32 polarity, u32 option1, u32 option2,
+    void setStartTrigger(u32 source, u32 polarity, u32 edge, u32 synchronous, nKvDiag100::tStatus2& status);
+    void setReferenceTrigger(u32 source, u32 polarity, u32 edge, u32 synchronous,
                              nKvDiag100::tStatus2& status);
     void setSITimebase(u32 source, u32 polarity, nKvDiag100::tStatus2& status);
     void setPauseTrigger(u32 source, u32 polarity, nKvDiag100::tStatus2& status);
-    void setSampleClock(u32 source, u32 polarity, u32 option1, u32 option2, nKvDiag100::tStatus2& status);
-    void setStopSource(u32 source, u32 polarity, u32 option1, u32 option2, nKvDiag100::tStatus2& status);
+    void setSampleClock(u32 source, u32 polarity, u32 edge, u32 synchronous, nKvDiag100::tStatus2& status);
+    void setStopSource(u32 source, u32 polarity, u32 edge, u32 synchronous, nKvDiag100::tStatus2& status);
 
     // An observer that wants no interrupt of its own switches the source on when it needs it.
     void addSampleStartObserver(iSampleStartObserver& observer, nKvDiag100::tStatus2& status,

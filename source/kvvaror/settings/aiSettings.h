@@ -135,9 +135,9 @@ struct tSourceSetting {
     static auto listFields(auto& r) { return fields(r.source, r.polarity); }
 };
 struct tTriggerSetting {
-    i32 source = 0, polarity = -1, option1 = -1, option2 = -1;
+    i32 source = 0, polarity = -1, edge = -1, synchronous = -1;
 
-    static auto listFields(auto& r) { return fields(r.source, r.polarity, r.option1, r.option2); }
+    static auto listFields(auto& r) { return fields(r.source, r.polarity, r.edge, r.synchronous); }
 };
 
 struct tAITimingControllerSettings : tSettingsBlock<tAITimingControllerSettings> {

@@ -132,7 +132,7 @@ void tBaseAITimingControllerSupervisor::applySettings(tBaseAITimingControllerPri
     };
     const auto applyTrigger = [&](void (tEngine::*set)(u32, u32, u32, u32, tStatus2&),
                                   const tTriggerSetting& group) {
-        (engine.*set)(code(group.source), code(group.polarity), code(group.option1), code(group.option2),
+        (engine.*set)(code(group.source), code(group.polarity), code(group.edge), code(group.synchronous),
                       status);
     };
     applySource(&tEngine::setConvertSource, from.convertSource);

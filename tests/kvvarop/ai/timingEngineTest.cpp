@@ -65,10 +65,11 @@ TEST_F(tTimingEngine, SourcesInsideTheChipKeepTheirOwnEdge) {
         {&tBase::setStopSource, &tBase::tSettings::recordReference, {0, 1, 0, 0}, {0, 0, 1, 1}},
     };
     const auto words = [](const tGroup& group) {
-        return std::array{group.source, group.polarity, group.option1, group.option2};
+        return std::array{group.source, group.polarity, group.edge, group.synchronous};
     };
     for (const auto& row : cases) {
-        (engine.*row.set)(row.given.source, row.given.polarity, row.given.option1, row.given.option2, status);
+        (engine.*row.set)(row.given.source, row.given.polarity, row.given.edge, row.given.synchronous,
+                          status);
         EXPECT_EQ(words(engine.getSettings().*row.group), words(row.stored)) << row.given.source;
     }
 }
