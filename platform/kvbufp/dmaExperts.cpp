@@ -116,8 +116,8 @@ class tDMAExpert : public Interface {
     void addTerminals(nKvExpert200::iItemAdder<nKvScale200::tTerminal>& collector, u32& provided,
                       tStatus2& status) override {
         nKvScale200::tTerminal terminal;
-        stream_.updateTerminal(terminal, stream_.settings.getSampleAggregateSizeInBytes(), flavor_.get(),
-                               status);
+        stream_.updateDataTerminal(terminal, stream_.settings.getSampleAggregateSizeInBytes(), flavor_.get(),
+                                   status);
         collector.addItem(terminal, status);
         keep(provided, 1, status);
     }

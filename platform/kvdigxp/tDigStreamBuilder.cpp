@@ -23,7 +23,7 @@ u32 tOnDemandInput::compile(const tLineTree& lineTree, u32 bytesPerPort, tStatus
     reader_.commit(1, status);
     stream_.settings.setRawDataWidth(frameWidth, status);
     stream_.commit(1, status);
-    stream_.updateTerminal(terminal_, frameWidth, flavor_.get(), status);
+    stream_.updateDataTerminal(terminal_, frameWidth, flavor_.get(), status);
     return stream_.getPrimitiveID();
 }
 
@@ -52,8 +52,8 @@ void tDigStreamBuilder::compile(tStatus2& status) {
         return writer_.uncommit(status);
     writer_.settings.setPorts(input_.getPorts(), status);
     writer_.commit(1, status);
-    writer_.updateTerminal(outputTerminal_, input_.getTerminal().getRawDataWidth(), outputFlavor_.get(),
-                           status);
+    writer_.updateDataTerminal(outputTerminal_, input_.getTerminal().getRawDataWidth(), outputFlavor_.get(),
+                               status);
     channelGroup_->setOutputStreamID(writer_.getPrimitiveID(), status);
 }
 

@@ -58,7 +58,7 @@ class iRuntime {
     virtual void unreserve(nKvDiag100::tStatus2& status) = 0;
     virtual void requestCancel(nKvDiag100::tStatus2& status) = 0;
     virtual void commitCancel(nKvDiag100::tStatus2& status) = 0;
-    virtual void control(const nKvRt100::tControlOperation& operation, nKvRt100::iControlParameterBlock* in,
+    virtual void control(const nKvRt100::tPrimitiveTarget& target, nKvRt100::iControlParameterBlock* in,
                          nKvRt100::iControlParameterBlock* out, nKvDiag100::tStatus2& status) = 0;
     // 1: not all reserved, 2: all reserved, 4: all reserved and resource-linked.
     virtual i32 getState(nKvDiag100::tStatus2& status) = 0;

@@ -18,6 +18,7 @@ inline constexpr u32 kControlCommit = 1, kControlStart = 2, kControlStop = 3, kC
 struct tControlOperation {
     u32 primitiveID = kNoPrimitiveID, controlCode = 0;
 };
+using tPrimitiveTarget = tControlOperation;
 
 class iPrimitiveSettings : public virtual nKvBroker100::iCloneableExternalizable {
   public:

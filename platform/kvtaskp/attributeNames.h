@@ -458,8 +458,8 @@ enum tAutoZeroType : i32 {
     kAutoZeroEveryScan = 10164,
 };
 enum tSourceSelection : i32 {
-    kInternalSource = 10200,
-    kExternalSource = 10167,
+    kSourceSelectionInternal = 10200,
+    kSourceSelectionExternal = 10167,
 };
 enum tExcitationSource : i32 {
     kInternalExcitation = 10200,

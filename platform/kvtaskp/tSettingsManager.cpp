@@ -70,8 +70,8 @@ void tSettingsManagerBase::addToChangeList(u32 controlCode, iControlProviderExpe
         adder.addItem({primitiveID_, controlCode}, status);
 }
 
-void tSettingsManagerBase::updateTerminal(nKvScale200::tTerminal& terminal, u32 frameSize,
-                                          nKvScale200::iStreamFlavor* flavor, tStatus2& status) const {
+void tSettingsManagerBase::updateDataTerminal(nKvScale200::tTerminal& terminal, u32 frameSize,
+                                              nKvScale200::iStreamFlavor* flavor, tStatus2& status) const {
     terminal.setEnvironment(environment_, status);
     terminal.setRawDataWidth(frameSize, status);
     terminal.setPrimitiveID(primitiveID_, status);

@@ -28,8 +28,8 @@ class tSettingsManagerBase {
     void addToChangeList(u32 controlCode, iControlProviderExpert::tAdder& adder,
                          nKvDiag100::tStatus2& status) const;
     // Makes the primitive the one through which a task's samples pass, in frames of so many bytes.
-    void updateTerminal(nKvScale200::tTerminal& terminal, u32 frameSize, nKvScale200::iStreamFlavor* flavor,
-                        nKvDiag100::tStatus2& status) const;
+    void updateDataTerminal(nKvScale200::tTerminal& terminal, u32 frameSize,
+                            nKvScale200::iStreamFlavor* flavor, nKvDiag100::tStatus2& status) const;
 
     bool isCommitted() const { return isCommitted_; }
     u32 getPrimitiveID() const { return primitiveID_; }

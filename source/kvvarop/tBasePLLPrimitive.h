@@ -7,8 +7,8 @@ namespace nSylP100 {
 class tBasePLLPrimitive {
   public:
     struct tSettings {
-        u32 setting0 = 0;
-        u32 setting1 = 0;
+        u32 pllSetting0 = 0;
+        u32 pllSetting1 = 0;
         u32 referenceSource = 0;  // 0: not locked to anything
     };
 

@@ -33,6 +33,6 @@ using tConflicts = nSylR100::nKvUmbrel_1_0::tConflictingAttributesStatusDescript
 
 using nSylRLP100::approximatelyEqual;
 using nSylRLP100::definitelyLess;
-using nSylRLP100::lessOrApproximatelyEqual;
+using nSylRLP100::lessOrApproxEqualTol;
 
 }  // namespace nSylX100

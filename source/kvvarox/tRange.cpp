@@ -44,10 +44,10 @@ bool tRange::contains(f64 value) const {
 }
 
 bool tRange::containsWithin(const tRange& other, f64 tolerance) const {
-    using nSylRLP100::lessOrApproximatelyEqual;
+    using nSylRLP100::lessOrApproxEqualTol;
     return high_.isSet() &&
-           lessOrApproximatelyEqual(low_.getOr(-HUGE_VAL), other.low_.getOr(-HUGE_VAL), tolerance) &&
-           lessOrApproximatelyEqual(other.high_.getOr(HUGE_VAL), high_.getOr(0), tolerance);
+           lessOrApproxEqualTol(low_.getOr(-HUGE_VAL), other.low_.getOr(-HUGE_VAL), tolerance) &&
+           lessOrApproxEqualTol(other.high_.getOr(HUGE_VAL), high_.getOr(0), tolerance);
 }
 
 bool tRange::reachesBelowZero() const {

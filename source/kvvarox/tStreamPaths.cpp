@@ -51,7 +51,7 @@ u32 tStreamPaths<Library>::fileInterruptPath(u32 frameSize, u32 bufferSize, tSta
     stream.commit(0, status);
     buffer.commit(0, status);
     interruptTap_.commit(0, status);
-    stream.updateTerminal(terminal, frameSize, bufferedFlavor.get(), status);
+    stream.updateDataTerminal(terminal, frameSize, bufferedFlavor.get(), status);
     return stream.getPrimitiveID();
 }
 
@@ -59,7 +59,7 @@ template <class Library>
 u32 tStreamPaths<Library>::fileImmediatePath(tSettingsManagerBase& tap, u32 linksChanged, u32 frameSize,
                                              tStatus2& status) {
     tap.commit(linksChanged, status);
-    tap.updateTerminal(terminal, frameSize, immediateFlavor_.get(), status);
+    tap.updateDataTerminal(terminal, frameSize, immediateFlavor_.get(), status);
     return tap.getPrimitiveID();
 }
 

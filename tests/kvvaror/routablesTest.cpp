@@ -137,8 +137,8 @@ TEST(tRoutablePLLTest, AppliesWhenTheReferenceSourceIsRouted) {
     routable.flush(status);
     routable.flush(status);
     EXPECT_EQ(pll.commits, 1u);
-    EXPECT_EQ(pll.settings.setting0, 8u);
-    EXPECT_EQ(pll.settings.setting1, 3u);
+    EXPECT_EQ(pll.settings.pllSetting0, 8u);
+    EXPECT_EQ(pll.settings.pllSetting1, 3u);
     EXPECT_EQ(pll.settings.referenceSource, 10u);
 }
 

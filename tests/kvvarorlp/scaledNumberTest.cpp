@@ -60,12 +60,12 @@ TEST(tolerance, anErrorBelowItIsForgiven) {
     EXPECT_TRUE(approximatelyEqual(1.0, 1.0 + 5e-8));
     EXPECT_FALSE(approximatelyEqual(0.0, 1e-7));
     EXPECT_TRUE(approximatelyEqual(kInfinity, kInfinity, 0));
-    EXPECT_TRUE(lessOrApproximatelyEqual(1.0005, 1.0, 1e-3));
-    EXPECT_FALSE(lessOrApproximatelyEqual(1.0005, 1.0, 1e-4));
+    EXPECT_TRUE(lessOrApproxEqualTol(1.0005, 1.0, 1e-3));
+    EXPECT_FALSE(lessOrApproxEqualTol(1.0005, 1.0, 1e-4));
     EXPECT_FALSE(definitelyLess(0.9995, 1.0, 1e-3));
     EXPECT_TRUE(definitelyLess(0.9995, 1.0, 1e-4));
     const f64 nan = std::nan("");
-    EXPECT_FALSE(approximatelyEqual(nan, nan) || lessOrApproximatelyEqual(nan, 1) || definitelyLess(1, nan));
+    EXPECT_FALSE(approximatelyEqual(nan, nan) || lessOrApproxEqualTol(nan, 1) || definitelyLess(1, nan));
 }
 
 TEST(rangeProbe, measuresHowMuchOfARangeIsUsed) {

@@ -25,8 +25,8 @@ void tTarselPLLPrimitive::lock(tStatus2& status) {
         constexpr u32 kLockMode = 3;
         const nSylRLP100::tGroupGuard guard(map_, kClockGroup, &status);
         map_.setField(kPLLMode, kLockMode, &status);
-        map_.setField(kPLLSetting0, settings.setting0, &status);
-        map_.setField(kPLLSetting1, settings.setting1, &status);
+        map_.setField(kPLLSetting0, settings.pllSetting0, &status);
+        map_.setField(kPLLSetting1, settings.pllSetting1, &status);
         map_.setField(kPLLReference, nTranslators::kPLLReference(settings.referenceSource, status), &status);
         map_.setField(kPLLEnable1, 1, &status);
         map_.writeField(kPLLEnable2, 1, &status);

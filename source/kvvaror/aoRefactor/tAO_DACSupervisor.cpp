@@ -15,7 +15,7 @@ void tAO_DACReserver::reserve(tStatus2& status) {
     channels_.clear();
     tryAllocate(&status.code, [this] {
         array_.dacs.resize(settings_.channels.size());
-        for (const tAO_DACChannel& channel : settings_.channels)
+        for (const tAO_DACChannelRecord& channel : settings_.channels)
             all_.members.push_back(&channels_.emplace_back(channel.identifier, runtime_));
     });
     all_.reserve(status);
@@ -33,7 +33,7 @@ void tAO_DACReserver::release(tStatus2& status) {
 
 // While the DACs are reserved, new settings may change their records, but must name the same DACs.
 void tAO_DACSupervisor::checkSettings(const tAO_DACSettings& settings, tStatus2& status) {
-    const auto isSameDAC = [](const tAO_DACChannel& a, const tAO_DACChannel& b) {
+    const auto isSameDAC = [](const tAO_DACChannelRecord& a, const tAO_DACChannelRecord& b) {
         return a.identifier == b.identifier;
     };
     if (getPrimitive() != nullptr && !std::ranges::equal(settings.channels, settings_.channels, isSameDAC))

@@ -22,8 +22,8 @@ class tRoutablePLL final : public tStagingRoutable {
         if (status.code < 0)
             return;
         const bool isSourceRouted = staged_[kReferenceSource].has_value();
-        take(kSetting0, pll_.settings.setting0);
-        take(kSetting1, pll_.settings.setting1);
+        take(kSetting0, pll_.settings.pllSetting0);
+        take(kSetting1, pll_.settings.pllSetting1);
         take(kReferenceSource, pll_.settings.referenceSource);
         if (isSourceRouted)
             pll_.commit(status);

@@ -7,7 +7,7 @@
 // supervisor alone.
 namespace nSylR100 {
 
-struct tAO_DACChannel {
+struct tAO_DACChannelRecord {
     nSylP100::tAODACChannelRecord record;
     nKvRt100::tGeneralIdentifier identifier;  // of the channel's DAC
 
@@ -15,8 +15,8 @@ struct tAO_DACChannel {
 };
 
 struct tAO_DACSettings : tSettingsBlock<tAO_DACSettings> {
-    std::vector<tAO_DACChannel> channels;  // in the task's order
-    u32 auxWord = 0;                       // carried, nobody reads it
+    std::vector<tAO_DACChannelRecord> channels;  // in the task's order
+    u32 auxWord = 0;                             // carried, nobody reads it
 
     static auto listFields(auto& r) { return fields(r.channels, r.auxWord); }
 };

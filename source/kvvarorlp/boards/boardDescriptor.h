@@ -218,7 +218,7 @@ struct tAnalogTriggerRecord {
     u32 settlingTime = 0;                               // 13, microseconds after new thresholds, newer boards
 };
 
-struct tAIClassNames {
+struct tAIPrimitiveClassNames {
     std::string_view converter;           // 0
     std::string_view fifo;                // 1
     std::string_view dmaTap;              // 2
@@ -251,7 +251,7 @@ struct tAIRecord {
     bool allowsSinglePointDMA = false;                    // 11, 5
     u32 alternativeSampleSizeInBytes = 0;                 // 11, 6
     bool hasProgrammableThreshold = false;                // 11, 7
-    const tAIClassNames* classNames;                      // 12
+    const tAIPrimitiveClassNames* classNames;             // 12
     bool hasUnsignedData = false;                         // 13
     bool allowsRuntimeChanges = false;                    // 14
     bool isSinglePointCapable = false;                    // 15, hardware-timed single point
@@ -280,7 +280,7 @@ struct tTarselAOOptions {
     bool hasReferenceDivider;        // 5, references of 2 V and 1 V
 };
 
-struct tAOFixedRange {
+struct tAOFixedRangeRecord {
     bool isEnabled;
     f64 low, high;
 };
@@ -309,9 +309,9 @@ struct tAOCapabilityRecord {
     std::span<const std::string_view> externalReferenceSources = {};
     std::span<const std::string_view> externalOffsetSources = {};
     bool clipsCodes;
-    const tAOFixedRange* fixedRange = nullptr;   // replaces the ranges above where a model has one
-    const tVoltageSpan* currentRange = nullptr;  // amperes, for current outputs
-    bool checksLowEnd = true;                    // calibration tests the low end of the range as well
+    const tAOFixedRangeRecord* fixedRange = nullptr;  // replaces the ranges above where a model has one
+    const tVoltageSpan* currentRange = nullptr;       // amperes, for current outputs
+    bool checksLowEnd = true;                         // calibration tests the low end of the range as well
     bool needsConsecutiveChannels = false;
     bool isBuffered = true;  // by DMA and by interrupts
     u32 countLimit;          // ticks and counts that a counter holds

@@ -207,7 +207,8 @@ inline constexpr tAnalogTriggerRecord kR754Trigger{
 
 // ---- Records ----
 
-constexpr tAIClassNames makeAIClassNames(std::string_view immediateTap, std::string_view sampleOutputExpert) {
+constexpr tAIPrimitiveClassNames makeAIClassNames(std::string_view immediateTap,
+                                                  std::string_view sampleOutputExpert) {
     return {.converter = "nSylR100::tBaseAIADCSupervisor",
             .fifo = "nSylR100::tBaseAIDeviceFIFOSupervisor",
             .dmaTap = "nSylR100::tBaseAIDMATapSupervisor",
@@ -221,9 +222,9 @@ constexpr tAIClassNames makeAIClassNames(std::string_view immediateTap, std::str
             .timingExpert = "nSylX100::tAISampleLevelTimingExpert",
             .sampleOutputExpert = sampleOutputExpert};
 }
-inline constexpr tAIClassNames kQRTAIClassNames =
+inline constexpr tAIPrimitiveClassNames kQRTAIClassNames =
     makeAIClassNames("nSylR100::tAIImmediateTapSupervisor", "nSylX100::tQRTSampleOutputRouteExpert");
-inline constexpr tAIClassNames kTarselAIClassNames = makeAIClassNames(
+inline constexpr tAIPrimitiveClassNames kTarselAIClassNames = makeAIClassNames(
     "nSylR100::tTarselSylvarAIImmediateTapSupervisor", "nSylX100::tTarselSampleOutputRouteExpert");
 
 constexpr tAIRecord makeQRTInput(u32 channelCount, const tAIConverterRecord& converter,

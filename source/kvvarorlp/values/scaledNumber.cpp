@@ -47,8 +47,8 @@ f64 tScaledRange::width(tStatus2& status) const {
 
 bool tScaledRange::contains(f64 value) const {
     constexpr f64 kTolerance = 1e-7;
-    return lessOrApproximatelyEqual(minimum.toDouble(), value, kTolerance) &&
-           lessOrApproximatelyEqual(value, maximum.toDouble(), kTolerance);
+    return lessOrApproxEqualTol(minimum.toDouble(), value, kTolerance) &&
+           lessOrApproxEqualTol(value, maximum.toDouble(), kTolerance);
 }
 
 bool equalScaledNumber(const tScaledNumber& a, const tScaledNumber& b, tStatus2& status) {

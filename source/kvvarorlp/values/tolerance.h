@@ -13,7 +13,7 @@ inline constexpr f64 kUsualTolerance = 1e-7;  // of rates, levels and voltages t
 inline bool approximatelyEqual(f64 a, f64 b, f64 tolerance = kUsualTolerance) {
     return a == b || std::abs(a - b) < tolerance;
 }
-inline bool lessOrApproximatelyEqual(f64 a, f64 b, f64 tolerance = kUsualTolerance) {
+inline bool lessOrApproxEqualTol(f64 a, f64 b, f64 tolerance = kUsualTolerance) {
     return a < b || approximatelyEqual(a, b, tolerance);
 }
 inline bool definitelyLess(f64 a, f64 b, f64 tolerance = kUsualTolerance) {

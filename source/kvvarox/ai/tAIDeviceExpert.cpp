@@ -54,7 +54,7 @@ void tAIDeviceExpert::createSubExperts(iTaskFacade* task, const IkelmObjectEZPtr
     if (status.code < 0)
         return;
     const tBoardDescriptor& board = *device_.board;
-    const nSylRLP100::tAIClassNames& classNames = *board.aiRecord->classNames;
+    const nSylRLP100::tAIPrimitiveClassNames& classNames = *board.aiRecord->classNames;
     terminalUtilities_ = createTerminalUtilities(task, status);
     if (board.calRecord != nullptr)
         retriever_ =

@@ -11,7 +11,7 @@ void tAISampleLevelTimingExpert::initialize(iTaskFacade* task, const IkelmObject
     tTimingExpert::initialize(task, terminals, device, &board, status);
     if (!isReady(status))
         return;
-    const nSylRLP100::tAIClassNames& classNames = *board.aiRecord->classNames;
+    const nSylRLP100::tAIPrimitiveClassNames& classNames = *board.aiRecord->classNames;
     engine_.initialize(task, getBoardEnvironment(), {device, "AITimingController", 0},
                        classNames.timingController, status);
 

@@ -81,7 +81,7 @@ void setSkipping(nSylR100::tAIImmediateTapSettings& tap, const tAITransferPlan& 
 
 void tAIStreamSubExpert::initialize(iTaskFacade* task, const tAIBoard& device, tStatus2& status) {
     task_ = task;
-    const nSylRLP100::tAIClassNames& supervisors = *device.getInput().classNames;
+    const nSylRLP100::tAIPrimitiveClassNames& supervisors = *device.getInput().classNames;
     const auto bind = [&](auto& manager, std::string_view resource, std::string_view supervisor) {
         manager.initialize(task, getBoardEnvironment(), {device.guid, resource, 0}, supervisor, status);
     };

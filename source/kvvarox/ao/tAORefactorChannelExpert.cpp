@@ -119,7 +119,7 @@ void tAORefactorChannelExpert::attachGroundSwitch(nKvExpert200::iAttributeCommit
         isGrounded_.setCommittalStrategy(&strategy);
 }
 
-nSylR100::tAO_DACChannel tAORefactorChannelExpert::getDACChannelRecord(i32 updateMode) const {
+nSylR100::tAO_DACChannelRecord tAORefactorChannelExpert::getDACChannelRecord(i32 updateMode) const {
     return {{.channel = number_,
              .updateMode = updateMode,
              .polarity = range_.isBipolar(),

@@ -61,7 +61,7 @@ void tDACRangeSubExpert::verify(tScalingChannelExpert& channel, tStatus2& status
 // reference.
 bool tDACRangeSubExpert::resolveDACRange(tStatus2& status) {
     const f64 low = rangeLow.getUserValue(), high = rangeHigh.getUserValue();
-    const nSylRLP100::tAOFixedRange* const fixed = getFixedRange();
+    const nSylRLP100::tAOFixedRangeRecord* const fixed = getFixedRange();
     const nSylRLP100::tVoltageSpan& unipolar = getRecord().unipolarRange;
     const auto chooseBipolar = [&](const tRange& wanted) {
         chooseReferenceFor(wanted, status);
@@ -91,7 +91,7 @@ bool tDACRangeSubExpert::resolveDACRange(tStatus2& status) {
 }
 
 void tDACRangeSubExpert::fitHighEndToReference(f64 volts, tStatus2& status) {
-    const nSylRLP100::tAOFixedRange* const fixed = getFixedRange();
+    const nSylRLP100::tAOFixedRangeRecord* const fixed = getFixedRange();
     const f64 high = rangeHigh.getUserValue();
     if (isGiven(rangeHigh) && fixed != nullptr && high > fixed->high)
         refuseAllBut({&fixed->high, 1}, rangeHigh, status);
@@ -102,9 +102,9 @@ void tDACRangeSubExpert::fitHighEndToReference(f64 volts, tStatus2& status) {
 }
 
 void tDACRangeSubExpert::fitLowEndToReference(f64 volts, tStatus2& status) {
-    const nSylRLP100::tAOFixedRange* const fixed = getFixedRange();
+    const nSylRLP100::tAOFixedRangeRecord* const fixed = getFixedRange();
     const f64 low = rangeLow.getUserValue();
-    const bool isReached = fixed != nullptr ? fixed->low <= low : lessOrApproximatelyEqual(-volts, low);
+    const bool isReached = fixed != nullptr ? fixed->low <= low : lessOrApproxEqualTol(-volts, low);
     if (!isReached && !asksForUnipolar())
         refuseTogether(rangeLow, reference.value, status);
     else if (definitelyLess(-volts, low))
@@ -164,7 +164,7 @@ void tDACRangeSubExpert::verifyOutputRange(tScalingChannelExpert& channel, tStat
         addRequested(addRequested(addRequested(report, maximum), minimum), offset.value);
         return raise(status, kStatusMaximumNotAboveMinimum, report);
     }
-    const nSylRLP100::tAOFixedRange* const fixed = getFixedRange();
+    const nSylRLP100::tAOFixedRangeRecord* const fixed = getFixedRange();
     dacRange_ = fixed != nullptr ? tRange(fixed->low, fixed->high) : getOffsetRange();
     outputRange_ = {minimum.getCoercedValue(), maximum.getCoercedValue()};
 }
@@ -343,8 +343,8 @@ bool tDACRangeSubExpert::asksForUnipolar() const {
            approximatelyEqual(rangeLow.getUserValue(), getUnipolarLow());
 }
 
-const nSylRLP100::tAOFixedRange* tDACRangeSubExpert::getFixedRange() const {
-    const nSylRLP100::tAOFixedRange* const fixed = getRecord().fixedRange;
+const nSylRLP100::tAOFixedRangeRecord* tDACRangeSubExpert::getFixedRange() const {
+    const nSylRLP100::tAOFixedRangeRecord* const fixed = getRecord().fixedRange;
     return fixed != nullptr && fixed->isEnabled ? fixed : nullptr;
 }
 

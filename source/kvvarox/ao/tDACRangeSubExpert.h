@@ -40,7 +40,7 @@ class tDACRangeSubExpert {
 
     void setRange(bool isBipolar, f64 low, f64 high, f64 referenceVolts, tStatus2& status);
     const nSylRLP100::tAOCapabilityRecord& getRecord() const { return device_->getOutput(); }
-    const nSylRLP100::tAOFixedRange* getFixedRange() const;
+    const nSylRLP100::tAOFixedRangeRecord* getFixedRange() const;
     f64 getFixedLowOr(f64 otherwise) const;
     f64 getFixedHighOr(f64 otherwise) const;
     f64 getUnipolarLow() const { return getRecord().unipolarRange.low; }

@@ -20,7 +20,7 @@ class tDACSourceSubExpert {
     // Once the voltage is settled: finds the internal source that has it.
     void resolveVoltage(tStatus2& status);
 
-    bool isExternal() const { return selection.getCoercedValue() == kExternalSource; }
+    bool isExternal() const { return selection.getCoercedValue() == kSourceSelectionExternal; }
     std::span<const f64> getInternalVoltages() const;
     std::span<const std::string_view> getExternalSources() const;
     nSylP100::tDACSource getCode() const { return code_; }

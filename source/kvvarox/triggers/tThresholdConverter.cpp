@@ -56,8 +56,8 @@ tThresholdConverter::tLevelCodes tThresholdConverter::computeLevelCodes(bool isA
     const f64 pointVolts = toVolts(isAbove ? wanted - distance : wanted + distance, nullptr, status);
     if (status.code < 0)
         return {};
-    if (!(isAboveInVolts ? lessOrApproximatelyEqual(lowest_, pointVolts, kHysteresisTolerance)
-                         : lessOrApproximatelyEqual(pointVolts, highest_, kHysteresisTolerance))) {
+    if (!(isAboveInVolts ? lessOrApproxEqualTol(lowest_, pointVolts, kHysteresisTolerance)
+                         : lessOrApproxEqualTol(pointVolts, highest_, kHysteresisTolerance))) {
         const tRange usable = getUsableInUserUnits(nullptr, status);
         const f64 room = isAbove ? wanted - usable.getLow(status) : usable.getHigh(status) - wanted;
         reportLevelOutOfRange(hysteresis, {0.0, room}, status);
@@ -65,7 +65,7 @@ tThresholdConverter::tLevelCodes tThresholdConverter::computeLevelCodes(bool isA
     const tThreshold rearms = toDacCode(pointVolts, span, !isAboveInCodes, status);
 
     const f64 achievedVolts = isAboveInVolts ? fires.volts - rearms.volts : rearms.volts - fires.volts;
-    const bool hasHysteresis = lessOrApproximatelyEqual(span.getSpan(status) / codeCount_, achievedVolts);
+    const bool hasHysteresis = lessOrApproxEqualTol(span.getSpan(status) / codeCount_, achievedVolts);
     hysteresis.setCoercedValue(
         hasHysteresis ? std::abs(achievedLevel - source_.fromVolts(rearms.volts, nullptr, status)) : 0.0,
         status);

@@ -65,7 +65,7 @@ u32 tStartTriggerExpert::resolveDelay(const tTriggerContext& context, const tNam
     const auto toUnits = [&](f64 ticks) { return asDouble(ticks * unitsPerSecond) / ticksPerSecond; };
     const auto [minimum, maximum] = counter.ticks;
     const f64 exact = delay_.getUserValue() * ticksPerSecond / unitsPerSecond;
-    if (!lessOrApproximatelyEqual(minimum, exact, kNoise))
+    if (!lessOrApproxEqualTol(minimum, exact, kNoise))
         raise(status, kStatusDelayTooShort, tReport().attribute(delay_).add(kItemMinimum, toUnits(minimum)));
     else if (definitelyLess(maximum, exact, kNoise))
         raise(status, kStatusDelayTooLong, tReport().attribute(delay_).add(kItemMaximum, toUnits(maximum)));

@@ -13,7 +13,7 @@ using nSylRLP100::tAOCapabilityRecord;
 
 constexpr f64 kReferences[]{1, 2, 5, 10}, kOffsets[]{0, 5};
 constexpr std::string_view kSources[]{"APFI0", "ao0", "ao1"};
-constexpr nSylRLP100::tAOFixedRange kFixedRange{true, 0, 10};
+constexpr nSylRLP100::tAOFixedRangeRecord kFixedRange{true, 0, 10};
 
 enum tFeature : u32 { kPlain = 0, kUnipolar = 1, kFixed = 2, kExternal = 4 };
 
@@ -181,7 +181,7 @@ TEST(MadeUpOutput, AnExternalSourceIsATerminalOfThisBoardButNotItsOwnOutput) {
         tMadeUpOutput output(kExternal);
         const auto terminal = isOffset ? kAOExternalOffsetSource : kAOExternalReferenceSource;
         const auto value = isOffset ? kAOOffsetValue : kAOReferenceValue;
-        output.set(isOffset ? kAOOffsetSource : kAOReferenceSource, kExternalSource);
+        output.set(isOffset ? kAOOffsetSource : kAOReferenceSource, kSourceSelectionExternal);
         EXPECT_EQ(output.verify(), -200540);
         output.set(value, 3.3);
         for (const tCase& row : kCases) {

@@ -159,7 +159,7 @@ void tAIRuntimeManager::file(tStatus2& status) {
         block.setPrimitiveIdentifier({target_.deviceGUID, pool, 0}, status);
         runtime_.add(block, supervisorName, status);
     };
-    const nSylRLP100::tAIClassNames& names = *inputs_.classNames;
+    const nSylRLP100::tAIPrimitiveClassNames& names = *inputs_.classNames;
     tBlocks& blocks = *blocks_;
     addOfBoard(blocks.frontEnd, "AIScanningFrontEnd", names.frontEnd);
     addOfBoard(blocks.timing, "AITimingController", names.timingController);

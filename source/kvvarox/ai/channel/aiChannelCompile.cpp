@@ -6,7 +6,7 @@ namespace nSylX100 {
 
 // ---- Codes and volts
 
-tAIChannelKeys tAIChannelExpert::chooseRange(tStatus2& status) {
+tAIChannelKeys tAIChannelExpert::computeGainAndOffset(tStatus2& status) {
     if (context_.board == nullptr)
         raise(status, kStatusObjectMissing);
     if (status.code < 0)
@@ -40,7 +40,7 @@ f64 tAIChannelExpert::clampOrFail(f64 volts, bool clamps, tStatus2& status) cons
 }
 
 f64 tAIChannelExpert::scaleForward(f64 value, u32, u32 clamp, u32*, tStatus2& status) {
-    chooseRange(status);
+    computeGainAndOffset(status);
     if (status.code >= 0)
         value = clampOrFail(value * getVoltsPerCode(), clamp != 0, status);
     addChannelToStatus(status);
@@ -48,7 +48,7 @@ f64 tAIChannelExpert::scaleForward(f64 value, u32, u32 clamp, u32*, tStatus2& st
 }
 
 f64 tAIChannelExpert::scaleReverse(f64 value, u32, u32 clamp, u32*, tStatus2& status) {
-    chooseRange(status);
+    computeGainAndOffset(status);
     if (status.code >= 0)
         value = clampOrFail(value, clamp != 0, status) / getVoltsPerCode();
     addChannelToStatus(status);
@@ -64,7 +64,7 @@ void tAIChannelExpert::beginCompile(tStatus2& status) {
 }
 
 nSylP100::tAIChannelEntry tAIChannelExpert::compileChannel(tAISharedValues& shared, tStatus2& status) {
-    const tAIChannelKeys keys = chooseRange(status);
+    const tAIChannelKeys keys = computeGainAndOffset(status);
     checkSharedSettings(shared, status);
     nSylP100::tAIChannelEntry entry;
     if (status.code >= 0) {

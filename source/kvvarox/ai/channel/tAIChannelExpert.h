@@ -112,7 +112,7 @@ class tAIChannelExpert final : public tScalingChannelExpert,
     bool measuresResistance() const;
     tAIWiringSubExpert* ensureWiringSubExpert(tStatus2& status);
 
-    tAIChannelKeys chooseRange(tStatus2& status);
+    tAIChannelKeys computeGainAndOffset(tStatus2& status);
     f64 getVoltsPerCode() const;
     f64 clampOrFail(f64 volts, bool clamps, tStatus2& status) const;
     u32 getAutoZeroCode(tStatus2& status);

@@ -19,7 +19,7 @@ tAIDigitizerSubExpert::tAIDigitizerSubExpert(iTaskFacade* task, const IkelmObjec
       isSimulated_(device.getU32Property(nKelm100::kIsSimulated, status) != 0),
       scanningMaster_(status) {
     setUpScanningMaster(status);
-    const nSylRLP100::tAIClassNames& supervisors = *board.aiRecord->classNames;
+    const nSylRLP100::tAIPrimitiveClassNames& supervisors = *board.aiRecord->classNames;
     frontEnd_.initialize(task, getBoardEnvironment(), {device_, "AIScanningFrontEnd", 0},
                          supervisors.frontEnd, status);
     converter_.initialize(task, getBoardEnvironment(), {device_, "AIADC", 0}, supervisors.converter, status);

@@ -127,7 +127,7 @@ f64 tAIExcitationSubExpert::chooseInternal(const tRecords& allowed, f64 value, i
     for (const tExcitationRecord& record : allowed) {
         const f64 offered = record.value.toDouble();
         largest = std::max(largest, offered);
-        if (isInternalIn(record, unit) && lessOrApproximatelyEqual(offered, value, kExcitationTolerance) &&
+        if (isInternalIn(record, unit) && lessOrApproxEqualTol(offered, value, kExcitationTolerance) &&
             (best == nullptr || offered > best->value.toDouble()))
             best = &record;
     }

@@ -49,7 +49,7 @@ std::optional<tDivision> findDivision(f64 frequency, f64 masterRate) {
     for (const tFrequencyTimebase timebase : {kFastTimebase, kSlowTimebase}) {
         const f64 rate = masterRate / kTimebaseDivisors[timebase];
         const f64 ratio = 1 / frequency * rate;
-        if (lessOrApproximatelyEqual(1, ratio) && lessOrApproximatelyEqual(ratio, kLargestDivider))
+        if (lessOrApproxEqualTol(1, ratio) && lessOrApproxEqualTol(ratio, kLargestDivider))
             return tDivision{
                 timebase, std::max(1u, nSylRLP100::clampToInteger<u32>(ratio + nSylRLP100::kUsualTolerance))};
         // A frequency that is too low for the fast timebase and too high for the slow one gets the lowest of
