@@ -61,7 +61,7 @@ void moveByTap(benchmark::State& state) {
     tBlock<kIsOutput> endpoint(cdio);
     fifo.settings.transferCondition = tCDIOFIFOObservable::kHalf;
     tap.words = {2 * kTotal, tCDIOSampleMode::kFinite, kTransfer, kTotal};
-    tap.link(endpoint, status);
+    tap.attachObservers(endpoint, status);
     fifo.commit(status);
     for (auto _ : state) {
         state.PauseTiming();
@@ -80,7 +80,7 @@ void moveByTap(benchmark::State& state) {
     state.SetItemsProcessed(state.iterations() * kTotal);
     tap.disarm(status);
     fifo.uncommit(status);
-    tap.unlink(status);
+    tap.detachObservers(status);
 }
 
 BENCHMARK(moveByHand<false>)->Name("inputByHand");

@@ -153,13 +153,13 @@ void tBaseCDODMATap::arm(tStatus2&) {
     fifo_.isResident = words_.sampleMode == tCDIOSampleMode::kResident;
 }
 
-void tBaseCDODMATap::finishFiniteTransfer(tStatus2& status) {
+void tBaseCDODMATap::allDataMoved(tStatus2& status) {
     lookAtSupply();
     pollForEmpty(status);
 }
 
 // Asks the channel itself, because the DMA layer may not have told yet.
-bool tBaseCDODMATap::areAllSamplesIn() {
+bool tBaseCDODMATap::lookForLastSample() {
     return channel_->getTransferCount(nullptr) == words_.totalSamples;
 }
 

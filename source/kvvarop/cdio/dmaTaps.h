@@ -13,7 +13,7 @@ class iCDIODMAEndpoint {
     class iCompletionObserver {
       public:
         virtual ~iCompletionObserver() = default;
-        virtual void finishFiniteTransfer(nKvDiag100::tStatus2& status) = 0;  // on a thread of the DMA layer
+        virtual void allDataMoved(nKvDiag100::tStatus2& status) = 0;  // on a thread of the DMA layer
     };
 
     virtual ~iCDIODMAEndpoint() = default;
@@ -68,7 +68,8 @@ class tBaseCDIDMATap final : public tCDIODMATap<tCDIOTap>, private nKvBufR100::i
     void stop(nKvDiag100::tStatus2& status) override;
 
   private:
-    void finishFiniteTransfer(nKvDiag100::tStatus2& status) override;
+    void allDataMoved(nKvDiag100::tStatus2& status) override { finishFiniteTransfer(status); }
+    void finishFiniteTransfer(nKvDiag100::tStatus2& status);
     void onHalt(nKvDiag100::tStatus2& result) override;
     u32 lookForLoss(nKvDiag100::tStatus2& loss) override;
     nKvDiag100::tStatus2 readLoss();
@@ -87,8 +88,8 @@ class tBaseCDODMATap final : public tCDIODMATap<tCDOTap> {
     void arm(nKvDiag100::tStatus2& status);  // before the FIFO's commit
 
   private:
-    void finishFiniteTransfer(nKvDiag100::tStatus2& status) override;
-    bool areAllSamplesIn() override;
+    void allDataMoved(nKvDiag100::tStatus2& status) override;
+    bool lookForLastSample() override;
 };
 
 }  // namespace nSylP100

@@ -96,7 +96,7 @@ class tBaseCDOImmediateTap final : public tCDIOImmediateTap<tCDOTap> {
     u32 writeFirst(const u8* sample, nKvDiag100::tStatus2& status);
     void warnOfUnderflow(i32 line, nKvDiag100::tStatus2& status);
     void awaitEmpty(bool strobes, nKvDiag100::tStatus2& status);
-    bool areAllSamplesIn() override { return isTotalReached(); }
+    bool lookForLastSample() override { return isTotalReached(); }
 };
 
 }  // namespace nSylP100

@@ -9,17 +9,17 @@ using nKvDiag100::tStatus2;
 // ---- Both directions
 
 template <class Tap>
-void tCDIOInterruptTap<Tap>::link(iCDIOInterruptEndpoint& endpoint, tStatus2& status) {
+void tCDIOInterruptTap<Tap>::attachObservers(iCDIOInterruptEndpoint& endpoint, tStatus2& status) {
     if (status.code < 0)
         return;
     endpoint_ = &endpoint;
     this->observeErrors(status);
     servedFIFO_.request.addObserver(*this, status);
-    undoOnError(status, [this](tStatus2& own) { unlink(own); });
+    undoOnError(status, [this](tStatus2& own) { detachObservers(own); });
 }
 
 template <class Tap>
-void tCDIOInterruptTap<Tap>::unlink(tStatus2& status) {
+void tCDIOInterruptTap<Tap>::detachObservers(tStatus2& status) {
     this->endLastRun(status);
     this->stopObserving();
     endpoint_ = nullptr;
@@ -126,7 +126,7 @@ bool tBaseCDIInterruptTap::fetch(u32 samples) {
     tStatus2 result;
     if (transfer(samples, result) != samples)
         raise(result, kStatusSamplesRefused, {reports_.unit, 361});
-    if (result.code >= 0 && !(isFinite() && getRemaining() == 0))
+    if (result.code >= 0 && !hasMovedAll())
         return true;
     halt(result);
     return false;
@@ -142,17 +142,17 @@ tBaseCDOInterruptTap::tBaseCDOInterruptTap(tBaseCDOFIFO& fifo, const tDeviceInfo
 
 // Observes the empty FIFO in every sample mode, because new words may change the mode while the tap stays
 // linked.
-void tBaseCDOInterruptTap::link(iSource& source, tStatus2& status) {
+void tBaseCDOInterruptTap::attachObservers(iSource& source, tStatus2& status) {
     if (status.code < 0)
         return;
-    tCDIOInterruptTap::link(source, status);
+    tCDIOInterruptTap::attachObservers(source, status);
     observeEmpty(true, status);
-    undoOnError(status, [this](tStatus2& own) { unlink(own); });
+    undoOnError(status, [this](tStatus2& own) { detachObservers(own); });
 }
 
-void tBaseCDOInterruptTap::unlink(tStatus2& status) {
+void tBaseCDOInterruptTap::detachObservers(tStatus2& status) {
     observeEmpty(false, status);
-    tCDIOInterruptTap::unlink(status);
+    tCDIOInterruptTap::detachObservers(status);
 }
 
 void tBaseCDOInterruptTap::commit(tStatus2&) {
@@ -176,15 +176,15 @@ bool tBaseCDOInterruptTap::onRequest() {
         return true;
     tStatus2 own;
     const u32 before = moved_;
-    for (auto flags = fifo_.readFlags(own); !areAllSamplesIn();) {
+    for (auto flags = fifo_.readFlags(own); !hasMovedAll();) {
         if (!flags.isTransferRequested)
             return false;
         if (!refill(getNextTransferSize()))
             return true;
         flags = fifo_.readFlags(own);
-        if (flags.hasBufferError && !isComplete())
-            haltWith(reports_.bufferErrorCode, areAllSamplesIn() ? 507 : reports_.bufferErrorLine);
-        else if (moved_ - before >= run_.samplesPerInterrupt && !areAllSamplesIn())
+        if (flags.hasBufferError && !judge().isComplete)
+            haltWith(reports_.bufferErrorCode, hasMovedAll() ? 507 : reports_.bufferErrorLine);
+        else if (moved_ - before >= run_.samplesPerInterrupt && !hasMovedAll())
             haltWith(kStatusTooMuchAtOnce, 530);
         if (isHalted())
             return true;

@@ -26,8 +26,8 @@ struct tCDIOInterruptTapWords {
 template <class Tap>
 class tCDIOInterruptTap : public Tap {
   public:
-    virtual void link(iCDIOInterruptEndpoint& endpoint, nKvDiag100::tStatus2& status);
-    virtual void unlink(nKvDiag100::tStatus2& status);
+    virtual void attachObservers(iCDIOInterruptEndpoint& endpoint, nKvDiag100::tStatus2& status);
+    virtual void detachObservers(nKvDiag100::tStatus2& status);
     void arm(nKvDiag100::tStatus2& status);
     void disarm(nKvDiag100::tStatus2& status) { this->endLastRun(status); }
 
@@ -45,6 +45,7 @@ class tCDIOInterruptTap : public Tap {
     // Never more than a request promises, nor than a finite run has left.
     u32 getNextTransferSize() const;
     u32 getRemaining() const { return run_.totalSamples - moved_; }
+    bool hasMovedAll() const { return this->isFinite() && getRemaining() == 0; }
 
     tCDIOFIFOObservable& servedFIFO_;
     // Once a run has begun, only its interrupt handler changes these.
@@ -77,15 +78,15 @@ class tBaseCDOInterruptTap final : public tCDIOInterruptTap<tCDOTap> {
 
     tBaseCDOInterruptTap(tBaseCDOFIFO& fifo, const tDeviceInfo& info, nKvDiag100::tStatus2& status);
 
-    void link(iSource& source, nKvDiag100::tStatus2& status) override;
-    void unlink(nKvDiag100::tStatus2& status) override;
+    void attachObservers(iSource& source, nKvDiag100::tStatus2& status) override;
+    void detachObservers(nKvDiag100::tStatus2& status) override;
     void commit(nKvDiag100::tStatus2& status);  // before the FIFO's
 
   private:
     void prepare(nKvDiag100::tStatus2& status) override;
     bool onRequest() override;
     void deferredNotify(tCDIOInterrupt& interrupt, nKvDiag100::tStatus2& status) override;
-    bool areAllSamplesIn() override { return isFinite() && getRemaining() == 0; }
+    bool lookForLastSample() override { return hasMovedAll(); }
     bool refill(u32 samples);
 
     std::atomic<bool> isPollDue_ = false;

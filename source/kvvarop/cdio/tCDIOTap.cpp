@@ -160,14 +160,22 @@ void tCDOTap::onEmpty(tStatus2& status) {
     stopTransfer(result, status);
 }
 
-bool tCDOTap::isComplete() {
+// Asks for the last sample first. In the other order, the last sample could come into a FIFO that has just
+// been found empty, and the run would seem complete.
+tCDOTap::tVerdict tCDOTap::judge() {
     tStatus2 own;
-    return isFinite() && areAllSamplesIn() && fifo_.readFlags(own).isEmpty;
+    const bool isSupplied = isFinite() && lookForLastSample();
+    const auto flags = fifo_.readFlags(own);
+    const bool isComplete = isSupplied && flags.isEmpty;
+    return {.isComplete = isComplete,
+            .isLate = flags.hasBufferError && !isComplete,
+            .isInDoubt = flags.hasBufferError && isComplete && !isSuppliedInTime_,
+            .isOverrun = flags.isOverrun};
 }
 
 // The clock behind the last sample finds the FIFO empty too, which is no error.
 void tCDOTap::onBufferError() {
-    if (isComplete())
+    if (judge().isComplete)
         halt({});
     else
         tCDIOTap::onBufferError();
@@ -175,7 +183,7 @@ void tCDOTap::onBufferError() {
 
 // Before the start no clock can have found the FIFO empty, and the latch means nothing yet.
 void tCDOTap::onStart() {
-    isSuppliedInTime_ = areAllSamplesIn();
+    isSuppliedInTime_ = lookForLastSample();
 }
 
 void tCDOTap::lookAtSupply() {
@@ -195,16 +203,13 @@ void tCDOTap::lookAtSupply() {
 void tCDOTap::onHalt(tStatus2& result) {
     if (!hasStarted())
         return;
-    tStatus2 own;
-    auto flags = fifo_.readFlags(own);
-    const bool isWhole = isComplete();
-    if (isWhole && result.code == kWarningStoppedEarly)
+    const tVerdict verdict = judge();
+    if (verdict.isComplete && result.code == kWarningStoppedEarly)
         result.clear();
     if (!observesErrors())
         return;
-    isInDoubt_ = isWhole && flags.hasBufferError && !isSuppliedInTime_;
-    flags.hasBufferError = flags.hasBufferError && !isWhole;
-    raiseLatched(flags, result);
+    isInDoubt_ = verdict.isInDoubt;
+    raiseLatched({.isOverrun = verdict.isOverrun, .hasBufferError = verdict.isLate}, result);
 }
 
 }  // namespace nSylP100

@@ -101,9 +101,16 @@ class tCDOTap : public tCDIOTap, private tBaseCDOFIFO::iCDOFIFOEmptyPolledObserv
     // Lets the worker wait until the FIFO is empty. All samples must be in it. Not ISR-safe.
     void pollForEmpty(nKvDiag100::tStatus2& status);
 
-    // ISR-safe.
-    virtual bool areAllSamplesIn() = 0;
-    bool isComplete();
+    struct tVerdict {
+        bool isComplete;  // a finite run has put out its last sample
+        bool isLate;      // a clock has found the FIFO empty before that
+        bool isInDoubt;   // it has found the FIFO empty, and nobody can tell whether before that or after it
+        bool isOverrun;
+    };
+
+    // These three are ISR-safe, and read the board.
+    virtual bool lookForLastSample() = 0;  // whether all samples of a finite run have been put into the FIFO
+    tVerdict judge();
     void lookAtSupply();  // all samples are in, as far as the caller knows
 
     void onBufferError() final;

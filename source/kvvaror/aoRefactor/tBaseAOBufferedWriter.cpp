@@ -66,26 +66,12 @@ void tBaseAOBufferedWriter::stop(tStatus2& status) {
         const tSyncGuard guard(lock_.get(), kWaitForever, &own.code);
         if (isReported_)
             return;
-        const bool isComplete = checkLatches();
+        const bool isComplete = judgeAtStop();
         const bool isCutOff = !isContinuous_ && !isComplete && error_ == 0;
         report(isCutOff, own);
         if (isCutOff)  // events carry no warning, and the next write to the stream belongs to the next run
             raise(own, kWarningStoppedEarly, {unit_});
     });
-}
-
-// A stop may come before the interrupt of an error, so it reads the error latches itself. Returns whether a
-// finite run has made all its updates.
-bool tBaseAOBufferedWriter::checkLatches() {
-    tStatus2 dropped;
-    iAO_FIFO& fifo = timing_->getFIFO();
-    if (hasErrorLatches_ && fifo.hasError(dropped) && !fifo.hasUnderflowed(dropped))
-        recordError(kStatusDACOverrun);
-    const bool hasUnderflowed = fifo.hasUnderflowed(dropped);
-    const bool isComplete = checkTerminalCount(hasUnderflowed);
-    if (hasUnderflowed && !isComplete)
-        recordError(kStatusFIFOUnderflow);
-    return isComplete;
 }
 
 // ---- At interrupt level
@@ -94,20 +80,19 @@ u32 tBaseAOBufferedWriter::onError(iAO_FIFO::tErrorKind kind) {
     tStatus2 dropped;
     haltRefill();
     timing_->stop(dropped);
-    if (kind != iAO_FIFO::kFIFOError)
-        recordError(kStatusDACOverrun);
-    else if (!checkTerminalCount(true))
-        recordError(timing_->getFIFO().isEmpty(dropped) ? kStatusFIFOUnderflow : kStatusDACOverrun);
+    judgeAtError(kind);
     hasEnded_ = true;
     return nSylP100::kHandledAndDeferred;
 }
 
 u32 tBaseAOBufferedWriter::onTerminalCount() {
-    if (!checkTerminalCount(false))
+    if (!judgeAtTerminalCount(false))
         return nSylP100::kHandled;
     hasEnded_ = true;
     return nSylP100::kHandledAndDeferred;
 }
+
+// ---- The verdict on a run: from what the board shows at its end
 
 // Returns whether a finite run has made all its updates. Each update fetches the samples of the next one from
 // the FIFO. The last update does so too, and normally finds the FIFO empty. One latch shows both this
@@ -115,7 +100,7 @@ u32 tBaseAOBufferedWriter::onTerminalCount() {
 // the last fetch had samples to find. Otherwise missed fetches show as samples that are left in the FIFO. A
 // single missed fetch does not, because the last fetch takes the samples that it leaves. A writer whose
 // samples may come late must therefore provide a spare update, or look at the latch in time.
-bool tBaseAOBufferedWriter::checkTerminalCount(bool hasUnderflowed) {
+bool tBaseAOBufferedWriter::judgeAtTerminalCount(bool hasUnderflowed) {
     tStatus2 dropped;
     if (isContinuous_ ||
         !(timing_->isBufferCountTCActive(dropped) || timing_->hasBufferCountTerminated(dropped)))
@@ -128,6 +113,28 @@ bool tBaseAOBufferedWriter::checkTerminalCount(bool hasUnderflowed) {
     if (supply == tSupply::kTooLittle || hasMissed)
         recordError(kStatusFIFOUnderflow);
     return true;
+}
+
+void tBaseAOBufferedWriter::judgeAtError(iAO_FIFO::tErrorKind kind) {
+    tStatus2 dropped;
+    if (kind != iAO_FIFO::kFIFOError)
+        recordError(kStatusDACOverrun);
+    else if (!judgeAtTerminalCount(true))
+        recordError(timing_->getFIFO().isEmpty(dropped) ? kStatusFIFOUnderflow : kStatusDACOverrun);
+}
+
+// A stop may come before the interrupt of an error, so it reads the error latches itself. Returns whether a
+// finite run has made all its updates.
+bool tBaseAOBufferedWriter::judgeAtStop() {
+    tStatus2 dropped;
+    iAO_FIFO& fifo = timing_->getFIFO();
+    if (hasErrorLatches_ && fifo.hasError(dropped) && !fifo.hasUnderflowed(dropped))
+        recordError(kStatusDACOverrun);
+    const bool hasUnderflowed = fifo.hasUnderflowed(dropped);
+    const bool isComplete = judgeAtTerminalCount(hasUnderflowed);
+    if (hasUnderflowed && !isComplete)
+        recordError(kStatusFIFOUnderflow);
+    return isComplete;
 }
 
 void tBaseAOBufferedWriter::recordError(i32 code) {

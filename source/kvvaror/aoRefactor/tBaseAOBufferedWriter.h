@@ -48,8 +48,10 @@ class tBaseAOBufferedWriter : private nSylP100::iAO_FIFO::iAOErrorHandler,
     void onErrorDeferred() final { reportIfEnded(); }
     void onTerminalCountDeferred() final { reportIfEnded(); }
 
-    bool checkLatches();
-    bool checkTerminalCount(bool hasUnderflowed);
+    // These read the board, and record the error that they find.
+    bool judgeAtTerminalCount(bool hasUnderflowed);
+    void judgeAtError(nSylP100::iAO_FIFO::tErrorKind kind);
+    bool judgeAtStop();
     void reportIfEnded();
     void report(bool isCutOff, nKvDiag100::tStatus2& status);
 

@@ -55,7 +55,7 @@ class tCDIODMAEndpoint final : public nSylP100::iCDIODMAEndpoint,
     bool isComplete() const override { return coordinator_->isComplete(); }
 
   private:
-    void onDataMovementComplete(tStatus2& status) override { observer_->finishFiniteTransfer(status); }
+    void onDataMovementComplete(tStatus2& status) override { observer_->allDataMoved(status); }
 
     Tap* const& tap_;
     const Settings& settings_;
@@ -111,11 +111,11 @@ class tCDIOInterruptEndpoint final : public nSylP100::iCDIOInterruptEndpoint, pu
             return raise(status, kStatusObjectMissing);
         buffer_ = (bufferSupervisor_->*Port::kGetBuffer)(status);
         port_.fifo = fifoSupervisor_->getPrimitive(status);
-        tap_->link(*this, status);
+        tap_->attachObservers(*this, status);
     }
     void unlinkResource(tStatus2& status) override {
         if (tap_ != nullptr)
-            tap_->unlink(status);
+            tap_->detachObservers(status);
         buffer_ = nullptr;
         port_.fifo = nullptr;
     }

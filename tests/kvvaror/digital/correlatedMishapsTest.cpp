@@ -245,7 +245,7 @@ TEST_F(Correlated, AnInterruptThatFindsTheClockBehindTheLastSampleEndsTheRunInDo
                   .totalSamples = 3,
                   .initialFill = 2};
     tStatus2 status;
-    tap->link(source, status);
+    tap->attachObservers(source, status);
     fifo->commit(status);
     tap->arm(status);
     tap->startFIFO(status);
@@ -257,7 +257,7 @@ TEST_F(Correlated, AnInterruptThatFindsTheClockBehindTheLastSampleEndsTheRunInDo
     tap->finish(status);
     EXPECT_EQ(status.code, kWarningWriteLate);
     fifo->uncommit(status);
-    tap->unlink(status);
+    tap->detachObservers(status);
 }
 
 TEST_F(Correlated, AnOutputShorterThanARequestTellsOfAnUnderflowToo) {
