@@ -36,8 +36,10 @@ void acquire(benchmark::State& state, i32 mechanism, bool isRaw) {
     std::vector<i16> codes(kSamples);
     std::vector<f64> volts(kSamples);
     for (auto _ : state) {
-        isRaw ? task.readRaw(codes.data(), kScans, 1000, status)
-              : task.read(volts.data(), kScans, 1000, status);
+        if (isRaw)
+            task.readRaw(codes.data(), kScans, 1000, status);
+        else
+            task.read(volts.data(), kScans, 1000, status);
         benchmark::ClobberMemory();
     }
     task.stop(status);

@@ -32,8 +32,10 @@ void readLines(benchmark::State& state, bool isRaw) {
     std::vector<u8> bytes(kSamples);
     std::vector<f64> numbers(kSamples);
     for (auto _ : state) {
-        isRaw ? lines.readRaw(bytes.data(), kSamples, 1000, status)
-              : lines.read(numbers.data(), kSamples, 1000, status);
+        if (isRaw)
+            lines.readRaw(bytes.data(), kSamples, 1000, status);
+        else
+            lines.read(numbers.data(), kSamples, 1000, status);
         benchmark::ClobberMemory();
     }
     lines.stop(status);

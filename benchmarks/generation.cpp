@@ -34,9 +34,12 @@ void generate(benchmark::State& state, bool isRaw) {
     const std::vector<f64> volts(kSamples, 5);
     task.write(volts.data(), kUpdates, 0, status);
     task.start(status);
-    for (auto _ : state)
-        isRaw ? task.writeRaw(codes.data(), kUpdates, 1000, status)
-              : task.write(volts.data(), kUpdates, 1000, status);
+    for (auto _ : state) {
+        if (isRaw)
+            task.writeRaw(codes.data(), kUpdates, 1000, status);
+        else
+            task.write(volts.data(), kUpdates, 1000, status);
+    }
     task.stop(status);
     if (status.code != 0)
         state.SkipWithError(std::to_string(status.code).c_str());

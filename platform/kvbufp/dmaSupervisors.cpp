@@ -17,7 +17,10 @@ void tDMATapPrimitiveSupervisor::reserveResource(tStatus2& status) {
         return;
     tStatus2 own;
     channel_ = tDeviceRegistrar::reserveChannel(device_, own);
-    own.code == kStatusObjectMissing ? raise(status, kStatusResourceGone) : status.mergeStatus(own);
+    if (own.code == kStatusObjectMissing)
+        raise(status, kStatusResourceGone);
+    else
+        status.mergeStatus(own);
 }
 
 void tDMATapPrimitiveSupervisor::releaseResource(tStatus2& status) {

@@ -60,7 +60,10 @@ class tUserModeSupervisor : public tBufferSupervisor<Settings>, private tNotice 
     virtual void describe(tStreamRun& run) const = 0;  // what depends on the direction
     void start(nKvDiag100::tStatus2& status) override;
     // The end is told before the stop returns: whoever then clears the events sees none of this run again.
-    void stop() override { endRun(), waitUntilTold(); }
+    void stop() override {
+        endRun();
+        waitUntilTold();
+    }
     bool isLinked(nKvDiag100::tStatus2& status) const;
 
     nKvRt100::iRuntimeFacade* runtime_ = nullptr;

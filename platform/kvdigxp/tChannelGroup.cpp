@@ -6,8 +6,11 @@ namespace nKvDigX100 {
 
 void tChannelGroup::initialize(tDigDeviceCapabilities& device, tChannelExperts& channels, tLineTree& tree,
                                tStatus2& status) {
-    if (status.code >= 0)
-        capabilities = &device, channelExperts = &channels, lineTree = &tree;
+    if (status.code < 0)
+        return;
+    capabilities = &device;
+    channelExperts = &channels;
+    lineTree = &tree;
 }
 
 void tChannelGroup::compile(tStatus2& status) {

@@ -213,13 +213,17 @@ tOutputLimitVerifyingExpression::tOutputLimitVerifyingExpression()
     : low_(-HUGE_VAL), high_(HUGE_VAL), coercedLow_(low_), coercedHigh_(high_) {}
 
 void tOutputLimitVerifyingExpression::setScaledLimits(f64 low, f64 high, tStatus2& status) {
-    if (status.code >= 0)
-        low_ = low, high_ = high;
+    if (status.code < 0)
+        return;
+    low_ = low;
+    high_ = high;
 }
 
 void tOutputLimitVerifyingExpression::setCoercedScaledLimits(f64 low, f64 high, tStatus2& status) {
-    if (status.code >= 0)
-        coercedLow_ = low, coercedHigh_ = high;
+    if (status.code < 0)
+        return;
+    coercedLow_ = low;
+    coercedHigh_ = high;
 }
 
 void tOutputLimitVerifyingExpression::evaluateBlock(f64* values, tFrames<u8> frames, tStatus2& status) const {

@@ -33,7 +33,11 @@ tSettingsManagerBase::~tSettingsManagerBase() {
 
 void tSettingsManagerBase::initialize(iTaskFacade* task, const nKvRt100::tEnvironmentID& environment,
                                       std::string_view supervisorClassName, tStatus2& status) {
-    if (!tryAllocate(&status.code, [&] { environment_ = environment, className_ = supervisorClassName; }))
+    tryAllocate(&status.code, [&] {
+        environment_ = environment;
+        className_ = supervisorClassName;
+    });
+    if (status.code < 0)
         return;
     task_ = task;
     primitiveID_ = task->allocatePrimitiveID(status);

@@ -128,10 +128,15 @@ void tAttribute<T>::importUserDesiredValue(nKvBroker100::iObjectReader& reader, 
     const T value = tAttributeSerializationStrategy::read<T>(reader, &status.code);
     if (status.code < 0 || refusesChange(status))
         return;
-    if (isChangeAccepted(status))
-        isUsers ? setValue(kStateUserSet, value, status) : revertToDefault(status);
+    const bool isCommitted = !isChangeAccepted(status);
+    if (isUsers && isCommitted)
+        commitValue(kStateUserSet, value, status);
+    else if (isUsers)
+        setValue(kStateUserSet, value, status);
+    else if (isCommitted)
+        revertToDefaultAndCommit(status);
     else
-        isUsers ? commitValue(kStateUserSet, value, status) : revertToDefaultAndCommit(status);
+        revertToDefault(status);
 }
 
 template <class T>

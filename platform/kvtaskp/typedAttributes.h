@@ -83,7 +83,10 @@ class tAttribute<T, tAttributeSerializationStrategy> : public tAttributeBase {
 
     // Becomes all three values. It is not checked against the range.
     void setDefault(const T& value, nKvDiag100::tStatus2& status);
-    void attachRange(iRange<T>* range, const void* descriptor) { range_ = range, descriptor_ = descriptor; }
+    void attachRange(iRange<T>* range, const void* descriptor) {
+        range_ = range;
+        descriptor_ = descriptor;
+    }
     template <class Descriptor>
     void attachRange(const Descriptor* descriptor, nKvDiag100::tStatus2& status) {
         if (status.code >= 0)

@@ -247,8 +247,10 @@ u32 tTask::useStream(tDataPath& path, tState level, tStatus2& status, Move move)
         if (level_ != kRunning)
             verify(status);
         path.prepare(experts_, status);
-        if (level_ != kRunning)
-            level == kRunning ? start(status) : commit(status);
+        if (level_ != kRunning && level == kRunning)
+            start(status);
+        else if (level_ != kRunning)
+            commit(status);
         if (status.code >= 0)
             supervisor = runtime_->beginStreamUse(path.getPrimitiveID(), status);
     }

@@ -184,7 +184,10 @@ bool tQRTBoard::writeOwn(u32 key, u32 value) {
                 return false;
             const tAnalogTrigger::tThreshold threshold{static_cast<f64>(bits(value, 0, 12)) /
                                                        (1 << model_.triggerBits)};
-            key == r16(0x46) ? trigger_.setUpper(threshold) : trigger_.setLower(threshold);
+            if (key == r16(0x46))
+                trigger_.setUpper(threshold);
+            else
+                trigger_.setLower(threshold);
             return true;
         }
         case r8(0x1D):

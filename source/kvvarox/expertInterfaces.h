@@ -29,8 +29,10 @@ class iChipAnalogTriggerSubExpert : public virtual nKvBroker100::tObject {
     // Keeps the terminal utilities and the device, both borrowed. Implementations call it first.
     virtual void initialize(iTaskFacade*, nKvRoute220::iTerminalUtilities* terminals, const tGUID& device,
                             iRouteSpecifierStrategyParamBlock*, tStatus2& status) {
-        if (status.code >= 0)
-            terminals_ = terminals, device_ = &device;
+        if (status.code < 0)
+            return;
+        terminals_ = terminals;
+        device_ = &device;
     }
     // Checks that the chip can take this source, and records who has claimed it.
     virtual void claimAnalogSource(const tName& source, iTriggerAttributeDescriptionSetter& trigger,

@@ -5,8 +5,10 @@
 namespace nSylX100 {
 
 void tChainedDeviceExpert::initialize(iTaskFacade* task, IkelmObjectEZPtr device, tStatus2& status) {
-    if (status.code >= 0)
-        task_ = task, device_ = std::move(device);
+    if (status.code < 0)
+        return;
+    task_ = task;
+    device_ = std::move(device);
 }
 
 void tChainedDeviceExpert::setParentExpert(iDeviceExpert* parent, tStatus2& status) {

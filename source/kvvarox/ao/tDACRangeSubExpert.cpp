@@ -75,13 +75,20 @@ bool tDACRangeSubExpert::resolveDACRange(tStatus2& status) {
         if (isGiven(rangeLow))
             fitLowEndToReference(volts, status);
     } else if (isGiven(rangeHigh) && asksForUnipolar()) {
-        fixed != nullptr ? takeFixedRange({fixed->low, fixed->high}, {low, high}, status)
-                         : chooseReferenceFor({low, high}, status);
+        if (fixed != nullptr)
+            takeFixedRange({fixed->low, fixed->high}, {low, high}, status);
+        else
+            chooseReferenceFor({low, high}, status);
     } else if (isGiven(rangeHigh) && isGiven(rangeLow)) {
-        fixed != nullptr ? refuseAllBut({&unipolar.low, 1}, rangeLow, status) : chooseBipolar({low, high});
+        if (fixed != nullptr)
+            refuseAllBut({&unipolar.low, 1}, rangeLow, status);
+        else
+            chooseBipolar({low, high});
     } else if (isGiven(rangeHigh)) {
-        fixed != nullptr ? takeFixedRange({unipolar.low, unipolar.high}, {unipolar.low, high}, status)
-                         : chooseReferenceFor({unipolar.low, high}, status);
+        if (fixed != nullptr)
+            takeFixedRange({unipolar.low, unipolar.high}, {unipolar.low, high}, status);
+        else
+            chooseReferenceFor({unipolar.low, high}, status);
     } else if (isGiven(rangeLow) && !asksForUnipolar()) {
         chooseBipolar({low, -low});
     } else {
@@ -264,9 +271,12 @@ tRange tDACRangeSubExpert::chooseReferenceAndOffset(tStatus2& status) {
     } else {
         f64 narrowest = chosen ? std::floor(*chosen - unipolarLow) : HUGE_VAL;  // whole volts
         for (const f64 v : references) {
-            if (tRange(shift - v, shift + v).containsWithin(getRequest(), nSylRLP100::kUsualTolerance) &&
-                2 * v < narrowest)
-                chosen = v, isBipolar = true, narrowest = std::floor(2 * v);
+            if (2 * v >= narrowest ||
+                !tRange(shift - v, shift + v).containsWithin(getRequest(), nSylRLP100::kUsualTolerance))
+                continue;
+            chosen = v;
+            isBipolar = true;
+            narrowest = std::floor(2 * v);
         }
     }
     const f64 volts = chosen.value_or(0);

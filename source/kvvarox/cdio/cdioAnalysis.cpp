@@ -31,7 +31,10 @@ void tCDIODeviceExpert::analyzeHardwareTimed(tStatus2& status) {
     stream.rate = rate_.getCoercedValue();
     stream.transferGranule = direction.transferGranule.getCoercedValue();
     chooseMechanism(status);
-    isOutput() ? analyzeOutputTransfer(status) : analyzeInputTransfer(status);
+    if (isOutput())
+        analyzeOutputTransfer(status);
+    else
+        analyzeInputTransfer(status);
     stream.bufferSize = direction.bufferSize.getCoercedValue();
 
     if (stream.isFinite() && (samples < kFewestSamples || samples > kMostSamples))

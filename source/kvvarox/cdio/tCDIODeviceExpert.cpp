@@ -144,7 +144,10 @@ void tCDIODeviceExpert::compile(tStatus2& status) {
               tConflicts().addConflict(timingType_).addConflict(input_.bufferSize));
     if (status.code < 0)
         return;
-    isTimed ? analyzeHardwareTimed(status) : analyzeOnDemand(status);
+    if (isTimed)
+        analyzeHardwareTimed(status);
+    else
+        analyzeOnDemand(status);
     keepStreamBuilder(isTimed, status);
     finishCompile(status);
     if (isTimed)

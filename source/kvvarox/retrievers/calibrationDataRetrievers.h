@@ -25,7 +25,9 @@ class iAICalibrationDataRetriever : public virtual nKvBroker100::tObject {
     // Called before each getCoefficients with the channel's line without calibration. `isUsersOffset` tells
     // whether the user has moved it.
     void setNominalLine(f64 gain, f64 offset, bool isUsersOffset) {
-        gain_ = gain, offset_ = offset, isUsersOffset_ = isUsersOffset;
+        gain_ = gain;
+        offset_ = offset;
+        isUsersOffset_ = isUsersOffset;
     }
 
   protected:
@@ -46,7 +48,10 @@ class iAOCalibrationDataRetriever : public virtual nKvBroker100::tObject {
 
     // Called before each getCoefficients, with the channel's line from volts to codes without calibration,
     // and with the volts by which its DAC is offset.
-    void setCoefficientPair(f64 gain, f64 offset) { gain_ = gain, offset_ = offset; }
+    void setCoefficientPair(f64 gain, f64 offset) {
+        gain_ = gain;
+        offset_ = offset;
+    }
     void setReference(f64 volts) { reference_ = volts; }
 
   protected:

@@ -31,7 +31,8 @@ class tClaimedSetting {
     void claim(const T& value, iTriggerAttributeDescriptionSetter& claimant,
                iTriggerAttributeDescriptionSetter::tDescribe describe, tStatus2& status) {
         if (claimant_ == nullptr) {
-            tryAllocate(&status.code, [&] { value_ = value, claimant_ = &claimant; });
+            if (tryAllocate(&status.code, [&] { value_ = value; }))
+                claimant_ = &claimant;
         } else if (value != value_ && status.code >= 0) {
             tReport report;
             (claimant.*describe)(report);

@@ -116,8 +116,10 @@ void tTriggerExpert::refuseAnalogAttributes(tStatus2& status) const {
     tReport report;
     bool isRefused = false;
     const auto check = [&](const tAttributeBase& attribute, const auto& value) {
-        if (isAskedFor(attribute))
-            report.attribute(attribute.getID(), value), isRefused = true;
+        if (!isAskedFor(attribute))
+            return;
+        report.attribute(attribute.getID(), value);
+        isRefused = true;
     };
     const auto checkEach = [&](const auto&... attribute) {
         (check(attribute, attribute.getUserValue()), ...);
@@ -192,7 +194,10 @@ void tTriggerExpert::describeSource(tReport& report) {
         return;
     nKvDiag100::runDropped([&](tStatus2& own) { inputRoute_.expandSource(own); });
     const tAttribute<tName>& source = inputRoute_.getSource();
-    source.getCoercedValue().empty() ? report.attribute(source.getID()) : report.attribute(source);
+    if (source.getCoercedValue().empty())
+        report.attribute(source.getID());
+    else
+        report.attribute(source);
 }
 
 void tTriggerExpert::describeCondition(tReport& report) {

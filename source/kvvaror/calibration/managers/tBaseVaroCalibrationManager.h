@@ -30,7 +30,10 @@ class tBaseVaroCalibrationManager : public virtual nKvCalMgr110::iCalibrationMan
     void clearDataPoints(tStatus2& status) final { refuse(94, status); }
     void getCalibrationContext(tCalibrationContext&, tStatus2& status) final { refuse(101, status); }
     void endCollection(tStatus2& status) final { refuse(107, status); }
-    u32 getDataPointCount(tStatus2& status) final { return refuse(113, status), 0; }
+    u32 getDataPointCount(tStatus2& status) final {
+        refuse(113, status);
+        return 0;
+    }
 
   protected:
     // Called when `target_` is known. The proxy is valid only during the call.

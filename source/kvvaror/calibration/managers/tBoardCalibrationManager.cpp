@@ -163,8 +163,10 @@ struct tBoardCalibrationManager::tBookEntry {
 u64 tBoardCalibrationManager::readBookEntry(const tBookEntry& entry, u32 size, u32 area, tStatus2& status) {
     constexpr u32 kAreas[] = {kSelfCalibrationArea, kExternalCalibrationArea};
     u64 value = 0;
-    if (area >= std::size(kAreas))
-        return raise(status, kStatusNoSuchItem, at(entry.wrongAreaLine)), value;
+    if (area >= std::size(kAreas)) {
+        raise(status, kStatusNoSuchItem, at(entry.wrongAreaLine));
+        return value;
+    }
     withArea(kAreas[area], status, [&] {
         runtimes_->eeprom.readFixedItem(tEEPROMPath::kCached, entry.item, bytesOf(value).first(size), status);
     });
@@ -281,7 +283,8 @@ void tBoardCalibrationManager::whileWritable(tWriteScope scope, tStatus2& status
         {[](tThis& manager, tStatus2& own) { manager.runtimes_->eeprom.openForWrite(own); },
          [](tThis& manager, tStatus2& own) { manager.runtimes_->eeprom.close(own); }},
     };
-    const auto steps = std::span(kSteps).subspan(generation_.writesAlone ? scope : kChipOnly);
+    static constexpr std::size_t kFirstSteps[] = {0, 2, 3};  // by scope, which takes all steps from there on
+    const auto steps = std::span(kSteps).subspan(kFirstSteps[generation_.writesAlone ? scope : kChipOnly]);
     nKvDiag100::runSteps<tThis>(*this, steps, status);
     if (status.code < 0)
         return;

@@ -78,7 +78,7 @@ class tBoardCalibrationManager : public tBaseVaroCalibrationManager {
   private:
     enum class tAdjustment { kNotAttempted, kFailed, kSucceeded };
     // What nobody else may use while the EEPROM is written. Each scope includes the next.
-    enum tWriteScope { kWithChildren = 0, kWholeDevice = 2, kChipOnly = 3 };
+    enum tWriteScope { kWithChildren, kWholeDevice, kChipOnly };
 
     void initialize(nKvRt120::tDriverProxy& proxy, tStatus2& status) final;
     void adjustWithReference(f64 volts, tStatus2& status) final;

@@ -38,8 +38,10 @@ void failCalibration(i32 line, tStatus2& status) {
 }  // namespace
 
 f64 tLinearityTable::linearize(f64 code, tStatus2& status) const {
-    if (measured.empty())
-        return failCalibration(1343, status), code;
+    if (measured.empty()) {
+        failCalibration(1343, status);
+        return code;
+    }
     if (code < measured.front())
         return code + ideal.front() - measured.front();
     for (std::size_t i = 0; i + 1 < measured.size(); ++i)
@@ -47,7 +49,8 @@ f64 tLinearityTable::linearize(f64 code, tStatus2& status) const {
             return std::lerp(ideal[i], ideal[i + 1], (code - measured[i]) / (measured[i + 1] - measured[i]));
     if (code >= measured.back())
         return code + ideal.back() - measured.back();
-    return failCalibration(1381, status), code;
+    failCalibration(1381, status);
+    return code;
 }
 
 tPWMSetting::tPWMSetting(f64 percent, f64 frequency)

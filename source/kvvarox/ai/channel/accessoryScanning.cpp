@@ -13,7 +13,10 @@ using tChannels = tAIDigitizerSubExpert::tChannels;
 // channel goes to the end.
 void groupChannelsByModule(tChannels& channels) {
     const auto moveTo = [](tChannels::iterator channel, tChannels::iterator place) {
-        channel < place ? std::rotate(channel, channel + 1, place) : std::rotate(place, channel, channel + 1);
+        if (channel < place)
+            std::rotate(channel, channel + 1, place);
+        else
+            std::rotate(place, channel, channel + 1);
     };
     auto misplaced = channels.end();
     const tName* module = nullptr;

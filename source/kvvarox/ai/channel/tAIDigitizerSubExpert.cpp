@@ -266,8 +266,10 @@ void tAIDigitizerSubExpert::handleInputSourceChange(const tName& channelName, i3
         in.writeI32(negative, &status.code);
     };
     if (tAIChannelEntry* entry = changeEntry(channelName, frontEnd_.settings.kSetInputs,
-                                             sizeof positive + sizeof negative, status, write))
-        entry->positiveInput = positive, entry->negativeInput = negative;
+                                             sizeof positive + sizeof negative, status, write)) {
+        entry->positiveInput = positive;
+        entry->negativeInput = negative;
+    }
 }
 
 }  // namespace nSylX100

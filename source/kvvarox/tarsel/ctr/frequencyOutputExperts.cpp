@@ -146,8 +146,10 @@ void tTarselFREQOUTDeviceExpert::initialize(iTaskFacade* task, IkelmObjectEZPtr 
     timing_.initialize(&manager_);
     tTimingExpertAttributeProvider attributes(timing_);
     setCounterOutputTimingDefaults(board->timingRecord->hasReferenceClock, attributes, status);
-    if (status.code >= 0)
-        task_ = task, board_ = board;
+    if (status.code < 0)
+        return;
+    task_ = task;
+    board_ = board;
 }
 
 void tTarselFREQOUTDeviceExpert::setParentExpert(iDeviceExpert* parent, tStatus2& status) {
