@@ -87,7 +87,7 @@ class tAnalogInput : public FIFO {
             ai.frontEnd->addChannel(entry, status);
         }
         ai.frontEnd->isChanged = false;
-        ai.engine->setTimingMode(tBaseAITimingControllerPrimitive::kSampleClocked, status);
+        ai.engine->setTimingMode(tAITimingMode::kSampleClocked, status);
         ai.engine->setReferenceTrigger(31, 1, 1, 1, status);
     }
 

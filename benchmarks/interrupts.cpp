@@ -11,7 +11,7 @@ using namespace nSylRLP100;
 using namespace nSylRLP100::nTarsel;
 
 struct tEmptyHandler final : nKvRtkit100::iInterruptHandler {
-    u32 handlePrimary() override { return 1; }
+    u32 handlePrimary() override { return nKvRtkit100::kHandled; }
 };
 
 // The sample-start source asserted, at an offset that the acknowledge overwrites.
@@ -30,7 +30,8 @@ void serveByHand(benchmark::State& state) {
             if ((status & 0x8000) == 0)
                 return 0;
             u32 result = 0;
-            if ((status & 0x0020) != 0 && (enables & 0x0008) != 0 && handler->handlePrimary() != 0) {
+            if ((status & 0x0020) != 0 && (enables & 0x0008) != 0 &&
+                handler->handlePrimary() != nKvRtkit100::kNotItsEvent) {
                 volatileWrite16(base + 0x104, 0x0800);
                 result = 2;
             }

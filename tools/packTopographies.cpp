@@ -44,8 +44,8 @@ class tTopographyBuilder {
     void addSelector(const tSelectorRow& selector) {
         const auto add = [&](const tSourceRow& source) {
             if (!source.name.empty() && holds(selector.families))
-                connect({source.name, selector.name, source.families, selector.select, source.code,
-                         selector.polarity},
+                connect({source.name, selector.name, source.families, selector.nodes.select, source.code,
+                         selector.nodes.polarity},
                         0, source.inverted);
         };
         if (selector.takesInputSignals) {

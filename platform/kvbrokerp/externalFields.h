@@ -99,7 +99,7 @@ inline void writeValue(const tHostTimeAbsolute& value, iObjectWriter& writer, i3
 template <class Value>
 requires std::is_enum_v<Value>
 void writeValue(Value value, iObjectWriter& writer, i32* code) {
-    writer.writeU32(static_cast<u32>(value), code);
+    writeValue(static_cast<std::underlying_type_t<Value>>(value), writer, code);
 }
 template <iSelfWriting Value>
 void writeValue(const Value& value, iObjectWriter& writer, i32* code) {
@@ -155,7 +155,9 @@ inline void readValue(tHostTimeAbsolute& value, iObjectReader& reader, i32* code
 template <class Value>
 requires std::is_enum_v<Value>
 void readValue(Value& value, iObjectReader& reader, i32* code) {
-    keepRead(value, static_cast<Value>(reader.readU32(code)), code);
+    auto number = static_cast<std::underlying_type_t<Value>>(value);
+    readValue(number, reader, code);
+    value = static_cast<Value>(number);
 }
 template <iSelfWriting Value>
 void readValue(Value& value, iObjectReader& reader, i32* code) {

@@ -91,7 +91,7 @@ class tDMAExpert : public Interface {
         coordinator_.settings.setTotalSampleAggregatesToTransfer(isContinuous() ? 0 : total_, status);
         completeBlocks(status);
         for (nKvExpert200::tSettingsManagerBase* manager : getManagers())
-            manager->commit(0, status);
+            manager->commit(nKvExpert200::kLinksKept, status);
     }
     void reset(tStatus2& status) override {
         for (nKvExpert200::tSettingsManagerBase* manager : getManagers())

@@ -27,6 +27,9 @@ struct tChipDefaults {
     static constexpr bool kFlushesDirect = true;  // false: to flush a direct register is an error
 };
 
+// For a write or a flush that stores the register even if the hardware has seen its shadow.
+inline constexpr bool kForced = true;
+
 // The one engine under all register maps. Software changes a register's shadow; the map remembers which
 // shadows the hardware has not seen, and a flush stores them. With constant arguments an operation folds to
 // "compare with the shadow, store".
@@ -219,7 +222,7 @@ void tRegisterMap<Chip>::synchronize(tStatus2* status) {
 template <class Chip>
 void tRegisterMap<Chip>::reset(tStatus2* status) {
     for (const auto& [id, value] : Chip::kStops)
-        writeRegister(id, value, status, true);
+        writeRegister(id, value, status, kForced);
     for (const tRow& row : Chip::kRegisters) {
         if (row.reset == tReset::kRefresh)
             refresh(row.id, status);
@@ -227,7 +230,7 @@ void tRegisterMap<Chip>::reset(tStatus2* status) {
             return;
         switch (row.reset) {
             case tReset::kStore:
-                writeRegister(row.id, row.resetValue, status, true);
+                writeRegister(row.id, row.resetValue, status, kForced);
                 mark(row.id, true);
                 break;
             case tReset::kSet:
@@ -416,7 +419,7 @@ void tRegisterMap<Chip>::flushById(u32 compositeID, tStatus2* status, bool force
     const u32 id = tCompositeID(compositeID).id;
     tRegister found = findRegister(id, status);
     if (found && (force || isMarked(static_cast<tRegisterID>(id))))
-        found.flush(status, true);
+        found.flush(status, kForced);
 }
 
 template <class Chip>

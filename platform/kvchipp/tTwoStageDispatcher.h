@@ -10,8 +10,8 @@
 namespace nKvChip100 {
 
 // Shares one interrupt among the sources of a block. The primary stage runs at interrupt level and calls the
-// primary handlers of the sources that are enabled and asserted; a handler that answers 2 has its secondary
-// handler called in the secondary stage, later and from a thread that may wait.
+// primary handlers of the sources that are enabled and asserted; a handler that answers kSecondaryWanted has
+// its secondary handler called in the secondary stage, later and from a thread that may wait.
 //
 // Attach a source before enabling it, disable it before detaching it. The first handler connects the
 // dispatcher, the last one that goes disconnects it. Detaching waits for a running secondary stage, except
@@ -31,7 +31,9 @@ class tTwoStageDispatcher {
     void disableSource(u32 source, tStatus2& status);
 
   protected:
-    static constexpr u32 kNotItsEvent = 0, kHandled = 1, kSecondaryWanted = 2;  // what a handler answers
+    // The handlers' answers, for the derived classes, which join them.
+    static constexpr u32 kNotItsEvent = nKvRtkit100::kNotItsEvent, kHandled = nKvRtkit100::kHandled,
+                         kSecondaryWanted = nKvRtkit100::kSecondaryWanted;
 
     tTwoStageDispatcher(iBus* bus, tStatus2& status);
     // The destructor of the class that connects calls this.

@@ -20,9 +20,9 @@ u32 tOnDemandInput::compile(const tLineTree& lineTree, u32 bytesPerPort, tStatus
     });
     const u32 frameWidth = bytesPerPort * static_cast<u32>(ports.size());
     reader_.settings.setPorts(ports, status);
-    reader_.commit(1, status);
+    reader_.commit(nKvExpert200::kLinksChanged, status);
     stream_.settings.setRawDataWidth(frameWidth, status);
-    stream_.commit(1, status);
+    stream_.commit(nKvExpert200::kLinksChanged, status);
     stream_.updateDataTerminal(terminal_, frameWidth, flavor_.get(), status);
     return stream_.getPrimitiveID();
 }
@@ -51,7 +51,7 @@ void tDigStreamBuilder::compile(tStatus2& status) {
     if (channelGroup_->isOutput() == 0)
         return writer_.uncommit(status);
     writer_.settings.setPorts(input_.getPorts(), status);
-    writer_.commit(1, status);
+    writer_.commit(nKvExpert200::kLinksChanged, status);
     writer_.updateDataTerminal(outputTerminal_, input_.getTerminal().getRawDataWidth(), outputFlavor_.get(),
                                status);
     channelGroup_->setOutputStreamID(writer_.getPrimitiveID(), status);

@@ -40,7 +40,7 @@ void tImmedDigSettingsBuilder::compilePort(tSubdeviceNode& subdevice, tStatus2& 
     if (port.getPrimitiveID() == nKvRt100::kNoPrimitiveID)
         port.initialize(taskFacade, nKvExpert200::getBoardEnvironment(), supervisor, status);
     subdevice.setImmedPrimitiveID(port.getPrimitiveID());
-    port.commit(1, status);
+    port.commit(nKvExpert200::kLinksChanged, status);
 }
 
 std::string tImmedDigSettingsBuilder::_populateIDAndAdditionalSettings(

@@ -11,10 +11,11 @@ void tQRTHelper::aiReset(tInterruptDispatcher& dispatcher, tStatus2& status) {
             dispatcher.disableSource(source, status);
         for (const u32 acknowledge : kAcknowledges)
             map_.writeDirect(kAIAcknowledge, acknowledge, &status);
-        map_.writeRegister(kAIMode1, kInternalSampling.mask() | kInternalConvert.mask(), &status, true);
+        map_.writeRegister(kAIMode1, kInternalSampling.mask() | kInternalConvert.mask(), &status,
+                           nKvChip100::kForced);
         for (const tRegisterID id :
              {kAIMode2, kAIMode3, kAIOutputControl, kAIPersonality, kAIScanSelect, kAIRecordSelect})
-            map_.writeRegister(id, 0, &status, true);
+            map_.writeRegister(id, 0, &status, nKvChip100::kForced);
     };
     nKvChip100::runAtomically(map_.getBus(), status, [&] {
         map_.writeDirect(kJointStrobe, kResetAI, &status);
@@ -33,8 +34,8 @@ void tQRTHelper::aiWritePersonality(const tAIPersonality& personality, tStatus2&
     map_.setField(kLocalMuxClockOutput, personality.localMuxClockOutputSelect, &status);
     map_.setField(kScanInProgressOutput, personality.scanInProgressOutputSelect, &status);
     map_.setField(kSCTerminalCountOutput, personality.scTerminalCountOutputSelect, &status);
-    map_.flush(kAIPersonality, &status, true);
-    map_.flush(kAIOutputControl, &status, true);
+    map_.flush(kAIPersonality, &status, nKvChip100::kForced);
+    map_.flush(kAIOutputControl, &status, nKvChip100::kForced);
 }
 
 void tQRTHelper::aiLoadSI(u32 loadA, u32 loadB, u32 initialLoadSource, u32 reloadMode, tStatus2& status) {
@@ -54,7 +55,7 @@ void tQRTHelper::load(const tCounter& counter, u32 loadA, u32 loadB, u32 initial
     map_.writeField(counter.initialLoad, initialLoadSource, &status);
     map_.writeField(counter.load, 1, &status);
     map_.setField(counter.reloadMode, reloadMode, &status);
-    map_.writeField(counter.initialLoad, initialLoadSource == 0, &status, true);
+    map_.writeField(counter.initialLoad, initialLoadSource == 0, &status, nKvChip100::kForced);
 }
 
 void tQRTHelper::aiLoadDIV(u16 value, tStatus2& status) {

@@ -4,15 +4,19 @@
 
 namespace nKvRtkit100 {
 
-// Runs at interrupt level. The answer: 0 not its event, 1 handled, 2 handled and the secondary handler is to
-// run.
+// What a handler answers at interrupt level. After the last one, which also means "handled", its secondary
+// handler runs.
+inline constexpr u32 kNotItsEvent = 0, kHandled = 1, kSecondaryWanted = 2;
+
+// Runs at interrupt level.
 class iInterruptHandler {
   public:
     virtual ~iInterruptHandler() = default;
     virtual u32 handlePrimary() = 0;
 };
 
-// Runs later, in the secondary stage, at least once after an answer 2; several answers may share one run.
+// Runs later, in the secondary stage, at least once after an answer kSecondaryWanted; several answers may
+// share one run.
 class iSecondaryInterruptHandler {
   public:
     virtual ~iSecondaryInterruptHandler() = default;

@@ -5,6 +5,9 @@
 
 namespace nKvExpert200 {
 
+// Whether the supervisor of a changed settings block must be linked anew.
+inline constexpr u32 kLinksKept = 0, kLinksChanged = 1;
+
 class iChannelExpert;
 
 // What a task offers to its experts, which it outlives. The last three operations may come from any thread.

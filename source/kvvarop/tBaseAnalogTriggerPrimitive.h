@@ -1,6 +1,7 @@
 #pragma once
 
 #include "kvdiagp/statusHelpers.h"
+#include "kvvarop/comparatorModes.h"
 
 namespace nSylP100 {
 
@@ -28,8 +29,8 @@ class tBaseAnalogTriggerPrimitive {
     }
 
     bool isCommitted_ = false;
-    u32 source_ = 0;  // what is compared
-    u32 mode_ = 0;    // when it triggers
+    u32 source_ = 0;  // what is compared: a tComparatorSource
+    u32 mode_ = 0;    // when it triggers: a tComparatorMode
     u16 level0_ = 0;  // threshold codes
     u16 level1_ = 0;
     u32 channel_ = 0;  // the analog input, where that is the source

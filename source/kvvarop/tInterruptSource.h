@@ -120,7 +120,7 @@ class tInterruptSource final : public nKvRtkit100::iInterruptHandler,
   private:
     u32 handlePrimary() override {
         nKvDiag100::tStatus2 status;
-        return (producer_.*kFirst)(status) ? 2 : 1;
+        return (producer_.*kFirst)(status) ? nKvRtkit100::kSecondaryWanted : nKvRtkit100::kHandled;
     }
 
     Producer& producer_;

@@ -22,6 +22,8 @@ using nKvExpert200::castToAttribute;
 using nKvExpert200::iAttribute;
 using nKvExpert200::iAttributeProvider;
 using nKvExpert200::iTaskFacade;
+using nKvExpert200::kLinksChanged;
+using nKvExpert200::kLinksKept;
 using nKvExpert200::tAttribute;
 using nKvExpert200::tAttributeBase;
 using nKvExpert200::tAttributeEnum;

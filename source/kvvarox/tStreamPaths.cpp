@@ -48,9 +48,9 @@ template <class Library>
 u32 tStreamPaths<Library>::fileInterruptPath(u32 frameSize, u32 bufferSize, tStatus2& status) {
     stream.settings.setMainBufferSizeInSampleAggregates(bufferSize, status);
     stream.settings.setSampleAggregateSizeInBytes(frameSize, status);
-    stream.commit(0, status);
-    buffer.commit(0, status);
-    interruptTap_.commit(0, status);
+    stream.commit(kLinksKept, status);
+    buffer.commit(kLinksKept, status);
+    interruptTap_.commit(kLinksKept, status);
     stream.updateDataTerminal(terminal, frameSize, bufferedFlavor.get(), status);
     return stream.getPrimitiveID();
 }

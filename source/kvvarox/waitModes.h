@@ -1,6 +1,7 @@
 #pragma once
 
 #include "kvbufp/buffers.h"
+#include "kvvarop/tClockWaitMode.h"
 #include "kvvarorlp/values/checkedConversion.h"
 #include "kvvarox/expertBasics.h"
 
@@ -20,12 +21,12 @@ void applyWaitMode(Stream& stream, i32 waitMode, f64 sleepSeconds, tStatus2& sta
 }
 
 // The same for the block of a wait for the next sample clock.
-inline i32 getClockWaitMode(i32 waitMode) {
-    enum : i32 { kByInterrupt = 0, kPolling = 1, kYielding = 2, kSleeping = 3 };
-    return waitMode == kWaitPoll    ? kPolling
-           : waitMode == kWaitYield ? kYielding
-           : waitMode == kWaitSleep ? kSleeping
-                                    : kByInterrupt;
+inline nSylP100::tClockWaitMode getClockWaitMode(i32 waitMode) {
+    using nSylP100::tClockWaitMode;
+    return waitMode == kWaitPoll    ? tClockWaitMode::kPoll
+           : waitMode == kWaitYield ? tClockWaitMode::kYield
+           : waitMode == kWaitSleep ? tClockWaitMode::kSleep
+                                    : tClockWaitMode::kByInterrupt;
 }
 
 // At least so many waits at the start of a single-point loop are not checked for lateness.

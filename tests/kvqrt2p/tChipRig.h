@@ -43,7 +43,7 @@ struct tChipRig : testing::Test {
 struct tCountingHandler final : nKvRtkit100::iInterruptHandler, nKvRtkit100::iSecondaryInterruptHandler {
     u32 handlePrimary() override {
         ++primaries;
-        return 2;
+        return nKvRtkit100::kSecondaryWanted;
     }
     void handleSecondary() override { ++secondaries; }
 

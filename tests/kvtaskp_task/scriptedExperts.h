@@ -191,7 +191,8 @@ class tExpert : public iDeviceExpert,
     void compile(tStatus2& status) override {
         note("compile", status);
         block_.settings.value = size_.getValue(status);
-        block_.settings.value != 0 ? block_.commit(0, status) : block_.uncommit(status);
+        block_.settings.value != 0 ? block_.commit(nKvExpert200::kLinksKept, status)
+                                   : block_.uncommit(status);
         block_.settings.value = 999;  // too late
         if (script.whileCompiling)
             script.whileCompiling();

@@ -147,8 +147,8 @@ TEST(UnbufferedTask, DeliversTheLastSampleOfItsRecord) {
 
 TEST(InterruptTask, TakesTheFewSamplesBehindHalfAFIFOToo) {
     tRun run(tModel::kR754, tAITask::kByInterrupt, 4, 10'000, 200);
-    run.task.fifo.requestCondition = 1;
-    run.task.fifo.thresholdSelect = 0;
+    run.task.fifo.requestCondition = tAIFIFOCondition::kHalfFull;
+    run.task.fifo.thresholdSelect = tAIFIFOThreshold::kNone;
     run.task.fifo.transferBlockSize = run.getScansOfFIFO() * 4 / 2;
     run.start();
     EXPECT_EQ(run.task.readRamp(10'000), 10'000u);

@@ -26,7 +26,7 @@ class AISupervisors : public testing::Test {
 // Source codes outside the chip, so that the engine keeps polarity and options as they are.
 TEST_F(AISupervisors, EachTimingSettingReachesItsOwnPlace) {
     tAITimingControllerSettings& from = task.engine;
-    from.timingMode = 2;
+    from.timingMode = tAITimingMode::kTriggeredScans;
     from.earlyStopExpected = 3;
     from.retriggerable = 4;
     from.convertOption = 5;
@@ -46,13 +46,13 @@ TEST_F(AISupervisors, EachTimingSettingReachesItsOwnPlace) {
     from.divisor = 28;
     from.auxiliaryCount = 29;
     from.recordStart = {30, 31, 32, 33};
-    from.acquisitionKind = 34;
+    from.acquisitionKind = tAIAcquisitionKind{34};
     from.recordReference = {35, 36, 37, 38};
     from.preTriggerScans = 39;
     from.scanCount = 40;
     from.recordStartOption1 = 41;
     from.recordStartOption2 = 42;
-    from.timedLoopAttachKind = 43;
+    from.timedLoopAttachKind = tTimedLoopKind{43};
     from.sampleStartPeriod = 44;
     ASSERT_EQ(task.apply(), 0);
 
@@ -62,7 +62,7 @@ TEST_F(AISupervisors, EachTimingSettingReachesItsOwnPlace) {
     };
     using tGroup = std::array<u32, 4>;
     EXPECT_EQ(
-        (std::vector{got.timingMode,
+        (std::vector{static_cast<u32>(got.timingMode),
                      got.earlyStopExpected,
                      got.retriggerable,
                      got.convertOption,
@@ -76,12 +76,12 @@ TEST_F(AISupervisors, EachTimingSettingReachesItsOwnPlace) {
                      got.siOption,
                      got.divisor,
                      got.auxiliaryCount,
-                     got.acquisitionKind,
+                     static_cast<u32>(got.acquisitionKind),
                      got.preTriggerScans,
                      got.scanCount,
                      got.recordStartOption1,
                      got.recordStartOption2,
-                     got.timedLoopAttachKind,
+                     static_cast<u32>(got.timedLoopAttachKind),
                      got.sampleStartPeriod}),
         (std::vector<u32>{2, 3, 4, 5, 8, 9, 10, 11, 12, 25, 26, 27, 28, 29, 34, 39, 40, 41, 42, 43, 44}));
     EXPECT_EQ(list(got.convert), (tGroup{6, 7, 0, 0}));

@@ -224,7 +224,7 @@ TEST_P(ClockedReading, ATimedLoopHearsOfEachScan) {
         task.immediateTap.schedulerActionID = tAITask::kTimedLoop;
     } else {
         task.engine.schedulerActionID = tAITask::kTimedLoop;
-        task.engine.timedLoopAttachKind = 1;
+        task.engine.timedLoopAttachKind = tTimedLoopKind::kAtSampleStart;
     }
     ASSERT_EQ(task.bringUp(), 0);
     EXPECT_EQ(task.commit(), 0);
@@ -253,8 +253,8 @@ TEST_P(CancelledTask, IsTakenApartOnceAndRunsAgain) {
     tAIDevice device(tSimulatedAI::tModel::kR784);
     tAITask task(GetParam(), 4, GetParam() == tAITask::kSinglePoint ? 0 : 100);
     task.immediateTap.primed = 0;
-    task.immediateTap.waiterMode = 2;
-    task.clockWait.waitMode = 0;
+    task.immediateTap.waiterMode = tWaiterMode::kBlocking;
+    task.clockWait.waitMode = tClockWaitMode::kByInterrupt;
     task.hasClockWait = true;
     ASSERT_EQ(task.bringUp(), 0);
     std::atomic<bool> isOver = false;
@@ -297,7 +297,7 @@ TEST_P(CancelledTask, IsTakenApartUnderAReader) {
     tAIDevice device(tSimulatedAI::tModel::kR784);
     tAITask task(GetParam(), 4, 0);
     task.immediateTap.primed = 0;
-    task.immediateTap.waiterMode = 2;
+    task.immediateTap.waiterMode = tWaiterMode::kBlocking;
     ASSERT_EQ(task.bringUp(), 0);
     std::atomic<bool> isOver = false;
     const tWorker reader([&] {
@@ -331,7 +331,7 @@ TEST_P(CancelledTask, EndsWheneverItsDriverGoes) {
     tDriverRig rig(describe(board.get(), kProduct));
     tAITask task(GetParam(), 4, 0);
     task.immediateTap.primed = 0;
-    task.immediateTap.waiterMode = 2;
+    task.immediateTap.waiterMode = tWaiterMode::kBlocking;
     std::atomic<bool> isOver = false;
     std::atomic<u32> scans = 0;
     {

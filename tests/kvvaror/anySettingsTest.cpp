@@ -10,7 +10,7 @@ class tDamage {
   public:
     template <class Value>
     void apply(Value& value) {
-        if constexpr (std::is_arithmetic_v<Value>)
+        if constexpr (std::is_arithmetic_v<Value> || std::is_enum_v<Value>)
             value = random_() % 50 == 0 ? static_cast<Value>(choose()) : value;
         else if constexpr (nKvBroker100::iFieldListed<Value>)
             Value::listFields(value)([&](auto&&... member) { (apply(member), ...); });

@@ -92,9 +92,8 @@ TEST(tRoutableAITest, SwitchesTheSourcesOfTheTimingEngineAtTheFlush) {
     };
     tTestBoard test;
     nSylP100::tTarselSylvarAISubsystem ai(*test.descriptor, *test.bus, test.status);
-    using tEngine = nSylP100::tBaseAITimingControllerPrimitive;
-    ai.engine->setTimingMode(tEngine::kSampleClocked, test.status);
-    ai.engine->setAcquisitionKind(tEngine::kFinite, test.status);
+    ai.engine->setTimingMode(nSylP100::tAITimingMode::kSampleClocked, test.status);
+    ai.engine->setAcquisitionKind(nSylP100::tAIAcquisitionKind::kFinite, test.status);
     ai.engine->setPostTriggerCount(5, test.status);  // only then there is a reference trigger
     ai.engine->setScanCount(5, test.status);
     tRoutableAI routable(*ai.engine);

@@ -63,7 +63,7 @@ class tFiller {
   public:
     template <class Value>
     void fill(Value& value) {
-        if constexpr (std::is_arithmetic_v<Value>)
+        if constexpr (std::is_arithmetic_v<Value> || std::is_enum_v<Value>)
             value = static_cast<Value>(++last_);
         else if constexpr (std::is_same_v<Value, std::string>)
             value = "text " + std::to_string(++last_);
@@ -193,7 +193,7 @@ TEST(settings, eachBlockTravelsAsItIsLaidOut) {
 TEST(settings, valuesThatTravelInAnOrderOfTheirOwn) {
     tAnalogTriggerSettings trigger;
     trigger.channel = 7;
-    trigger.coupling = -3;
+    trigger.coupling = nSylP100::tComparatorCoupling{-3};
     EXPECT_EQ(describe(write(trigger)), expand("7:0*2 6:0*2 7:-3 8:7 - ID -"));
 
     tAIImmediateTapSettings tap;

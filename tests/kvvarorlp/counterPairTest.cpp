@@ -83,7 +83,7 @@ TEST_F(tCounterPairTest, FieldsLandInTheirRegisters) {
 struct tCounterHandler : nKvRtkit100::iInterruptHandler, nKvRtkit100::iSecondaryInterruptHandler {
     u32 handlePrimary() override { return ++primaries, answer; }
     void handleSecondary() override { ++secondaries; }
-    u32 answer = 2, primaries = 0, secondaries = 0;
+    u32 answer = nKvRtkit100::kSecondaryWanted, primaries = 0, secondaries = 0;
 };
 
 struct tDispatcher final : tVCTCtrInterruptDispatcher {
@@ -147,7 +147,7 @@ TEST_F(tCounterPairTest, TheTerminalCountComesBeforeStoredCounts) {
     board.setInput(0, kPending, 16, 0x0008);
     EXPECT_EQ(dispatcher.handlePrimary(1), 2u);
     EXPECT_EQ(getStored(0x06, 16), 0x4000u);
-    terminalCount.answer = 1;  // leaves the deferred work of the first interrupt alone
+    terminalCount.answer = nKvRtkit100::kHandled;  // leaves the deferred work of the first interrupt alone
     EXPECT_EQ(dispatcher.handlePrimary(1), 1u);
     dispatcher.handleSecondary();
     dispatcher.handleSecondary();
@@ -159,7 +159,7 @@ TEST_F(tCounterPairTest, TheTerminalCountComesBeforeStoredCounts) {
     board.clearInput(0, kPending, 16);
     map.writeDirect(kCtr1Acknowledge, 0, &status);
     board.setInput(0, kPending, 16, 0x0008);
-    terminalCount.answer = 0;
+    terminalCount.answer = nKvRtkit100::kNotItsEvent;
     EXPECT_EQ(dispatcher.handlePrimary(1), 1u);
     EXPECT_EQ(getStored(0x06, 16), 0u);
     board.setInput(0, kPending, 16, 0);

@@ -13,7 +13,7 @@ using namespace nSylRLP100;
 using namespace nSylRLP100::nTarsel;
 
 struct tHandler : nKvRtkit100::iInterruptHandler, nKvRtkit100::iSecondaryInterruptHandler {
-    u32 answer = 1;
+    u32 answer = nKvRtkit100::kHandled;
     u32 primaries = 0, secondaries = 0;
 
     u32 handlePrimary() override {
@@ -26,7 +26,7 @@ struct tHandler : nKvRtkit100::iInterruptHandler, nKvRtkit100::iSecondaryInterru
 // Ends its own use of the source when it is told of the event, and lets another begin.
 struct tSingleShot final : tHandler {
     tSingleShot(tTarselInterruptDispatcher& dispatcher, tHandler& next) : dispatcher(dispatcher), next(next) {
-        answer = 2;
+        answer = nKvRtkit100::kSecondaryWanted;
     }
     void handleSecondary() override {
         ++secondaries;
@@ -182,16 +182,16 @@ TEST_F(tSecondaryStageTest, DeferredWorkIsDoneOnceAndNeverLost) {
     tHandler recordEnd, sampleStart;
     start(kRecordEndSource, recordEnd);
     start(kSampleStartSource, sampleStart);
-    recordEnd.answer = 2;
+    recordEnd.answer = nKvRtkit100::kSecondaryWanted;
     EXPECT_EQ(interrupt(0x9060), 1u);
-    recordEnd.answer = 1;
+    recordEnd.answer = nKvRtkit100::kHandled;
     EXPECT_EQ(interrupt(0x9060), 2u) << "a second event before the secondary stage has come";
     EXPECT_EQ(runDeferred(), 1u);
     EXPECT_EQ(runDeferred(), 0u);
     EXPECT_EQ(recordEnd.secondaries, 1u);
     EXPECT_EQ(sampleStart.secondaries, 0u);
 
-    recordEnd.answer = 2;
+    recordEnd.answer = nKvRtkit100::kSecondaryWanted;
     interrupt(0x9040);
     dispatcher.disableSource(kRecordEndSource, status);
     EXPECT_EQ(runDeferred(), 1u);
@@ -216,7 +216,7 @@ TEST_F(tSecondaryStageTest, HandlersMayComeAndGoInIt) {
 
 TEST_F(tInterruptDispatcherTest, PairsShareEnableAndAcknowledge) {
     tHandler overflow, overrun, output;
-    overflow.answer = 2;
+    overflow.answer = nKvRtkit100::kSecondaryWanted;
     start(kAIFIFOOverflowSource, overflow);
     start(kConverterOverrunSource, overrun);
     setStatus({0x104, 16, 0x9C00});

@@ -43,11 +43,11 @@ TEST(SettingsManager, AddsUpdatesWithdrawsAndGivesItsIDBack) {
             manager.commit(linksChanged, status);
         manager.addToChangeList(4100, operations, status);
         manager.uncommit(status);
-        manager.commit(0, status);
+        manager.commit(nKvExpert200::kLinksKept, status);
 
         status.code = -1;
         unbound.initialize(&task, {}, "Other", status);
-        manager.commit(0, status);
+        manager.commit(nKvExpert200::kLinksKept, status);
     }
     EXPECT_EQ(task.journal, "add Converter 1, update 1, relink 1, remove 1, add Converter 1, release 1, ");
     ASSERT_EQ(operations.items.size(), 1u);

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "kvbrokerp/externalFields.h"
+#include "kvvarorlp/boards/inputPoints.h"
 #include "kvvarorlp/values/scaledNumber.h"
 
 namespace nSylP100 {
@@ -10,14 +11,12 @@ namespace nSylP100 {
 // One entry of the analog-input scan: a channel and what its input is to be. Settings blocks carry it, and
 // the scanning front ends keep copies.
 struct tAIChannelEntry {
-    static constexpr i32 kNoSample = 269;  // a positive input that gives no sample
-
     u32 isGroupEnd = 0;  // the last channel of a group that is converted together
     u32 reserved = 0;
     u32 interval = 0;
     nSylRLP100::tScaledRange range{{-10, 0}, {10, 0}};
-    i32 negativeInput = 0;
-    i32 positiveInput = 257;
+    i32 negativeInput = nSylRLP100::kPointConnector;  // terminals and `tInputPoint`s
+    i32 positiveInput = nSylRLP100::kPointGround;
     i32 coupling = 0;
     u32 channel = 0;
     u32 filter = 0;
@@ -31,7 +30,7 @@ struct tAIChannelEntry {
     i32 resistance = 0;
     std::vector<u32> extra;
 
-    bool producesSample() const { return positiveInput != kNoSample; }
+    bool producesSample() const { return positiveInput != nSylRLP100::kPointNone; }
 
     // Ranges and excitations are equal when their values are, whatever powers of ten they are written with.
     bool operator==(const tAIChannelEntry& other) const;

@@ -121,7 +121,7 @@ void tAITimingEngine<Chip>::setConvert(nKvDiag100::tStatus2& status) {
     const tSourceGroup& convert = settings_.convert;
     set(kFields.convertOption, kTranslators.convertOption(settings_.convertOption, status), status);
     set(kFields.internalConvert, settings_.internalConvert, status);
-    if (settings_.timingMode < kOnDemand)
+    if (settings_.timingMode < tAITimingMode::kOnDemand)
         return;
     set(kFields.convertSource,
         convert.source == kByCommand ? 0 : check(kTranslators.convertSource, convert.source, status), status);
@@ -130,7 +130,7 @@ void tAITimingEngine<Chip>::setConvert(nKvDiag100::tStatus2& status) {
 
 template <class Chip>
 void tAITimingEngine<Chip>::setScans(nKvDiag100::tStatus2& status) {
-    if (settings_.timingMode < kTriggeredScans) {
+    if (settings_.timingMode < tAITimingMode::kTriggeredScans) {
         releaseScans(status);
         set(kFields.siClockOverride, 1, status);
         return;
@@ -154,12 +154,13 @@ void tAITimingEngine<Chip>::setScans(nKvDiag100::tStatus2& status) {
 template <class Chip>
 void tAITimingEngine<Chip>::setRecord(nKvDiag100::tStatus2& status) {
     set(kFields.siOption, check(kTranslators.siOption, settings_.siOption, status), status);
-    const bool isOverridden = settings_.timingMode < kSampleClocked && settings_.siClockOverride != 0;
+    const bool isOverridden =
+        settings_.timingMode < tAITimingMode::kSampleClocked && settings_.siClockOverride != 0;
     set(kFields.siSource,
         isOverridden ? kHabits.siSourceOfOverride
                      : kTranslators.siTimebase(settings_.siTimebase.source, status),
         status);
-    if (settings_.timingMode < kSampleClocked) {
+    if (settings_.timingMode < tAITimingMode::kSampleClocked) {
         releaseRecord(kTranslators.recordReference(settings_.recordReference.source, status), status);
         if constexpr (kHabits.alwaysSelectsRecordStart)
             set(kFields.recordStart.source, kTranslators.recordStart(settings_.recordStart.source, status),
@@ -256,10 +257,10 @@ void tAITimingEngine<Chip>::hardwareCommit(nKvDiag100::tStatus2& status) {
 template <class Chip>
 void tAITimingEngine<Chip>::loadCounters(nKvDiag100::tStatus2& status) {
     constexpr u32 kReloadOnce = 6;  // each record begins with load register A
-    if (settings_.timingMode >= kTriggeredScans && settings_.convert.source == 0 &&
+    if (settings_.timingMode >= tAITimingMode::kTriggeredScans && settings_.convert.source == 0 &&
         settings_.internalConvert != 0)
         chip_.loadSI2(settings_.si2LoadA - 1, settings_.si2LoadB - 1, 1, status);
-    if (settings_.timingMode == kSampleClocked) {
+    if (settings_.timingMode == tAITimingMode::kSampleClocked) {
         if (settings_.scanStart.source == 0)
             chip_.loadSI(settings_.siLoadA - 1, settings_.siLoadB - 1, settings_.isFinite() ? kReloadOnce : 0,
                          status);
@@ -281,16 +282,16 @@ void tAITimingEngine<Chip>::arm(nKvDiag100::tStatus2& status) {
         return;
     armTimedLoop(status);
     const bool convertsExternally = settings_.convertsExternally();
-    const bool isClocked = settings_.timingMode == kSampleClocked;
-    if (settings_.timingMode == kTriggeredScans)
+    const bool isClocked = settings_.timingMode == tAITimingMode::kSampleClocked;
+    if (settings_.timingMode == tAITimingMode::kTriggeredScans)
         select(kFields.recordStart, {kConstantLow, 1, 0, 0}, status);  // a trigger that is true at once
     const bool isClockedFromOutside = isClocked && convertsExternally;
-    setHoldBits(
-        settings_.timingMode >= kTriggeredScans && convertsExternally && settings_.internalConvert == 1,
-        (isClockedFromOutside && settings_.acquisitionKind != kContinuous) ||
-            ((isClockedFromOutside || kHabits.holdsEveryExternalConversion) &&
-             settings_.internalConvert == 0),
-        status);
+    setHoldBits(settings_.timingMode >= tAITimingMode::kTriggeredScans && convertsExternally &&
+                    settings_.internalConvert == 1,
+                (isClockedFromOutside && settings_.acquisitionKind != tAIAcquisitionKind::kContinuous) ||
+                    ((isClockedFromOutside || kHabits.holdsEveryExternalConversion) &&
+                     settings_.internalConvert == 0),
+                status);
     enableSources(status);
     isHardwareProgrammed_ = false;
     chip_.arm(settings_.internalConvert == 1, status);
@@ -305,9 +306,9 @@ void tAITimingEngine<Chip>::start(nKvDiag100::tStatus2& status) {
     if (settings_.recordStart.source == 0)
         expectRecordEnd();
     switch (settings_.timingMode) {
-        case kOnDemand: return chip_.strobeConvert(status);
-        case kTriggeredScans: return chip_.startScan(status);
-        case kSampleClocked: return chip_.startRecord(status);
+        case tAITimingMode::kOnDemand: return chip_.strobeConvert(status);
+        case tAITimingMode::kTriggeredScans: return chip_.startScan(status);
+        case tAITimingMode::kSampleClocked: return chip_.startRecord(status);
         default: return;
     }
 }
@@ -319,7 +320,7 @@ void tAITimingEngine<Chip>::disarm(nKvDiag100::tStatus2& status) {
     nSylRLP100::runMerged(status, [this](nKvDiag100::tStatus2& own) {
         auto& map = chip_.getMap();
         hold(own);
-        if (settings_.timingMode == kTriggeredScans) {
+        if (settings_.timingMode == tAITimingMode::kTriggeredScans) {
             select(kFields.recordStart, {0, 0, 0, 0}, own);
             chip_.configure(own, [&] { map.flush(kFields.recordStart.source.id, &own); });
         }

@@ -74,15 +74,20 @@ void tBaseAIDeviceFIFO::setWaitThreshold(u32 threshold, tStatus2& status, bool f
     waitThreshold_ = threshold;
     // Where the condition is a full FIFO, a reader goes on until it is empty. What was left would make it
     // full again in the middle of a scan, and it would overflow.
-    isReadyAtHalf_ = threshold != 0 && getDataInterruptCondition(status) == kHalfFull;
+    isReadyAtHalf_ = threshold != 0 && getDataInterruptCondition(status) == tAIFIFOCondition::kHalfFull;
     stageRequest(status);
     if (flushesNow)
         flushLevels(status);
 }
 
-void tBaseAIDeviceFIFO::setWaitThresholdKind(u32 kind, tStatus2& status, bool flushesNow) {
-    const u32 thresholds[] = {0, geometry_.size / 2, geometry_.size};
-    setWaitThreshold(kind <= kFull ? thresholds[kind] : 0xFFFFFFFF, status, flushesNow);
+void tBaseAIDeviceFIFO::setWaitThresholdKind(tAIFIFOThreshold kind, tStatus2& status, bool flushesNow) {
+    u32 threshold = 0xFFFFFFFF;
+    switch (kind) {
+        case tAIFIFOThreshold::kNone: threshold = 0; break;
+        case tAIFIFOThreshold::kHalf: threshold = geometry_.size / 2; break;
+        case tAIFIFOThreshold::kWhole: threshold = geometry_.size; break;
+    }
+    setWaitThreshold(threshold, status, flushesNow);
 }
 
 bool tBaseAIDeviceFIFO::isDataReady(tStatus2& status) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 
+#include "kvvarop/ai/aiModes.h"
 #include "kvvarop/tInterruptSource.h"
 #include "kvvarop/tObserverList.h"
 
@@ -32,16 +33,16 @@ class tBaseAIDeviceFIFO {
         u32 sampleSize;
     };
     static constexpr u32 kSampleSizeOfDevice = 0xFFFFFFFF;
-    enum tMode : u32 { kByReading = 0, kByInterrupt = 1, kByDMA = 2 };  // how the samples leave it
+    static constexpr bool kCountsSingleSample = true;  // for isEmpty
+    static constexpr bool kFlushesLater = false;       // for the setters of levels: the commit flushes
     struct tSettings {
-        u32 mode = kByReading;
+        tAIFIFOMode mode = tAIFIFOMode::kByReading;
         u32 transferBlock = 1;  // samples that a data interrupt is expected to bring
         u32 customDataLevel = 0;
         u32 sampleSize = kSampleSizeOfDevice;
         bool usesDualLevels = false;  // DMA has a level of its own
         bool isOneSamplePerWord = false;
     };
-    enum tDataCondition : u32 { kNotEmpty = 0, kHalfFull = 1, kFull = 2, kHeld = 3, kCustom = 4 };
 
     virtual ~tBaseAIDeviceFIFO();
 
@@ -76,13 +77,14 @@ class tBaseAIDeviceFIFO {
     void enableDataInterrupt(nKvDiag100::tStatus2& status) { data_.resume(status); }
     void disableDataInterrupt() { data_.pause(); }
 
-    virtual u32 getDataInterruptCondition(nKvDiag100::tStatus2& status) = 0;
-    virtual void setDataInterruptCondition(u32 condition, nKvDiag100::tStatus2& status, bool flushesNow) = 0;
+    virtual tAIFIFOCondition getDataInterruptCondition(nKvDiag100::tStatus2& status) = 0;
+    virtual void setDataInterruptCondition(tAIFIFOCondition condition, nKvDiag100::tStatus2& status,
+                                           bool flushesNow) = 0;
     virtual void flushLevels(nKvDiag100::tStatus2& status) = 0;
 
     // What a reader waits for: anything (0 samples), or half a FIFO where that is its data condition.
     void setWaitThreshold(u32 threshold, nKvDiag100::tStatus2& status, bool flushesNow);
-    void setWaitThresholdKind(u32 kind, nKvDiag100::tStatus2& status, bool flushesNow);
+    void setWaitThresholdKind(tAIFIFOThreshold kind, nKvDiag100::tStatus2& status, bool flushesNow);
     bool isDataReady(nKvDiag100::tStatus2& status);
     // The samples that are surely there, right after a look that found the FIFO not empty.
     virtual u32 countReady(nKvDiag100::tStatus2& status) {
@@ -90,7 +92,9 @@ class tBaseAIDeviceFIFO {
     }
     // The samples that wait for others to fill a word. The number is right only if a later look finds no
     // whole word.
-    virtual u32 countSingleSamples(nKvDiag100::tStatus2& status) { return isEmpty(status, true) ? 0 : 1; }
+    virtual u32 countSingleSamples(nKvDiag100::tStatus2& status) {
+        return isEmpty(status, kCountsSingleSample) ? 0 : 1;
+    }
 
     u32 getSize() const { return geometry_.size; }
     // These count samples.

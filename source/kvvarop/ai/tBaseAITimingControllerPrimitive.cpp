@@ -131,10 +131,10 @@ void tBaseAITimingControllerPrimitive::tTimedLoop::attach(tBaseAITimingControlle
     const tSettings& settings = engine.settings_;
     detach(engine);
     count_ = 0;
-    if (settings.timedLoopAttachKind == kAtSampleStart) {
+    if (settings.timedLoopAttachKind == tTimedLoopKind::kAtSampleStart) {
         period_ = settings.sampleStartPeriod;
         engine.sampleStartObservers_.add(*this, status);
-    } else if (settings.timedLoopAttachKind == kAtSampleEnd) {
+    } else if (settings.timedLoopAttachKind == tTimedLoopKind::kAtSampleEnd) {
         period_ = settings.sampleEndPeriod;
         engine.sampleEndObservers_.add(*this, status);
     }
@@ -216,14 +216,14 @@ void tBaseAITimingControllerPrimitive::finishSampleStart(tStatus2& status) {
 // A triggered scan has no record around it: its end is the last conversion.
 bool tBaseAITimingControllerPrimitive::notifySampleEnd(tStatus2& status) {
     bool isWorkWanted = sampleEndObservers_.notify(*this, status);
-    if (settings_.timingMode == kTriggeredScans && isRunning())
+    if (settings_.timingMode == tAITimingMode::kTriggeredScans && isRunning())
         isWorkWanted |= lastConvertObservers_.notify(*this, status);
     return isWorkWanted;
 }
 
 void tBaseAITimingControllerPrimitive::finishSampleEnd(tStatus2& status) {
     sampleEndObservers_.deferredNotify(*this, status);
-    if (settings_.timingMode == kTriggeredScans && isRunning())
+    if (settings_.timingMode == tAITimingMode::kTriggeredScans && isRunning())
         lastConvertObservers_.deferredNotify(*this, status);
 }
 
@@ -245,18 +245,19 @@ void tBaseAITimingControllerPrimitive::startNextRecord(std::atomic<bool>& hasEnd
 }
 
 bool tBaseAITimingControllerPrimitive::notifyRecordEnd(tStatus2& status) {
-    if (hasRecordEnded_.exchange(true) || settings_.timingMode != kSampleClocked || !isRunning())
+    if (hasRecordEnded_.exchange(true) || settings_.timingMode != tAITimingMode::kSampleClocked ||
+        !isRunning())
         return false;
     return lastConvertObservers_.notify(*this, status);
 }
 
 void tBaseAITimingControllerPrimitive::finishRecordEnd(tStatus2& status) {
-    if (settings_.timingMode == kSampleClocked && isRunning())
+    if (settings_.timingMode == tAITimingMode::kSampleClocked && isRunning())
         lastConvertObservers_.deferredNotify(*this, status);
 }
 
 void tBaseAITimingControllerPrimitive::handleRecordEnd(tStatus2& status) {
-    if (status.code < 0 || settings_.timingMode != kSampleClocked)
+    if (status.code < 0 || settings_.timingMode != tAITimingMode::kSampleClocked)
         return;
     const bool hadEnded = hasRecordEnded_;
     if (!hadEnded)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "kvhostp/iBus.h"
+#include "kvvarop/ai/aiModes.h"
 #include "kvvarop/tInterruptSource.h"
 #include "kvvarop/tObserverList.h"
 #include "kvvarop/tPrimitiveState.h"
@@ -36,14 +37,6 @@ class tBaseAITimingControllerPrimitive {
         virtual void deferredNotify(tBaseAITimingControllerPrimitive&, nKvDiag100::tStatus2&) {}
     };
 
-    enum tTimingMode : u32 {
-        kOnDemand = 1,        // each start converts once
-        kTriggeredScans = 2,  // each start takes a scan
-        kSampleClocked = 3,   // a clock takes the scans, a counter ends the record
-    };
-    enum tAcquisitionKind : u32 { kContinuous = 1, kFinite = 2 };
-    enum tTimedLoopKind : u32 { kNoTimedLoop = 0, kAtSampleStart = 1, kAtSampleEnd = 2 };
-
     // Sources that are no signal. 0 is each group's own: a counter, or the start command.
     static constexpr u32 kSoftwareStart = 18, kSoftwareStop = 19, kSlowTimebase = 19, kConstantLow = 31,
                          kByCommand = 32;
@@ -56,7 +49,7 @@ class tBaseAITimingControllerPrimitive {
         u32 synchronous = 0;
     };
     struct tSettings {
-        u32 timingMode = 0;
+        tAITimingMode timingMode = tAITimingMode::kNoTiming;
         u32 earlyStopExpected = 0;
         u32 retriggerable = 0;
         u32 convertOption = 0;
@@ -76,16 +69,19 @@ class tBaseAITimingControllerPrimitive {
         u32 divisor = 1;
         u32 auxiliaryCount = 0;
         tSourceGroup recordStart;
-        u32 acquisitionKind = kContinuous;
+        tAIAcquisitionKind acquisitionKind = tAIAcquisitionKind::kContinuous;
         tSourceGroup recordReference;
         u32 preTriggerScans = 0;
         u32 scanCount = 0;  // all scans, or those after the reference trigger
         u32 recordStartOption1 = 0;
         u32 recordStartOption2 = 0;
-        u32 timedLoopAttachKind = kNoTimedLoop;
+        tTimedLoopKind timedLoopAttachKind = tTimedLoopKind::kNone;
         u32 sampleStartPeriod = 0;
 
-        bool isFinite() const { return timingMode == kSampleClocked && acquisitionKind == kFinite; }
+        bool isFinite() const {
+            return timingMode == tAITimingMode::kSampleClocked &&
+                   acquisitionKind == tAIAcquisitionKind::kFinite;
+        }
         bool startsAtOnce() const { return scanStart.source == 0 || scanStart.source == kSoftwareStart; }
         bool convertsExternally() const { return convert.source != 0 && convert.source != kByCommand; }
     };
@@ -112,9 +108,9 @@ class tBaseAITimingControllerPrimitive {
     const tSettings& getSettings() const { return settings_; }
 
     // clang-format off
-    void setTimingMode(u32 value, nKvDiag100::tStatus2& status)         { store(settings_.timingMode, value, status); }
+    void setTimingMode(tAITimingMode value, nKvDiag100::tStatus2& status) { store(settings_.timingMode, value, status); }
     void setEarlyStopExpected(u32 value)                                { settings_.earlyStopExpected = value; }
-    void setTimedLoopAttachKind(u32 value)                              { settings_.timedLoopAttachKind = value; }
+    void setTimedLoopAttachKind(tTimedLoopKind value)                   { settings_.timedLoopAttachKind = value; }
     void setSchedulerAction(nKvSync100::iSchedulerAction* action)       { schedulerAction_ = action; }
     void setConvertOption(u32 value, nKvDiag100::tStatus2&)             { settings_.convertOption = value; }
     void setRetriggerable(u32 value, nKvDiag100::tStatus2& status)      { store(settings_.retriggerable, value, status); }
@@ -131,7 +127,7 @@ class tBaseAITimingControllerPrimitive {
     void setSILoadB(u32 value, nKvDiag100::tStatus2& status)            { change(settings_.siLoadB, value, status); }
     void setSIOption(u32 value, nKvDiag100::tStatus2& status)           { change(settings_.siOption, value, status); }
     void setDivisor(u32 value, nKvDiag100::tStatus2& status)            { change(settings_.divisor, value, status); }
-    void setAcquisitionKind(u32 value, nKvDiag100::tStatus2& status)    { change(settings_.acquisitionKind, value, status); }
+    void setAcquisitionKind(tAIAcquisitionKind value, nKvDiag100::tStatus2& status) { change(settings_.acquisitionKind, value, status); }
     // Takes the scans BEFORE the reference trigger; those after it are the scan count.
     void setPostTriggerCount(u32 value, nKvDiag100::tStatus2& status)   { change(settings_.preTriggerScans, value, status); }
     void setScanCount(u32 value, nKvDiag100::tStatus2& status)          { change(settings_.scanCount, value, status); }
@@ -207,7 +203,8 @@ class tBaseAITimingControllerPrimitive {
         u64 count_ = 0;
     };
 
-    void store(u32& setting, u32 value, const nKvDiag100::tStatus2& status) {
+    template <class T>
+    void store(T& setting, const T& value, const nKvDiag100::tStatus2& status) {
         if (status.code >= 0)
             setting = value;
     }

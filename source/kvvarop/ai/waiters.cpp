@@ -53,7 +53,7 @@ std::unique_ptr<iWaiter> createWaiter(tWaiterMode mode, const nKvBroker100::tGUI
     tryAllocate(&status.code, [&] {
         switch (mode) {
             case tWaiterMode::kNone: waiter = std::make_unique<tNoneWaiter>(); return;
-            case tWaiterMode::kNop: waiter = std::make_unique<tNopWaiter>(); return;
+            case tWaiterMode::kPoll: waiter = std::make_unique<tNopWaiter>(); return;
             case tWaiterMode::kYield: waiter = std::make_unique<tYieldWaiter>(); return;
             case tWaiterMode::kBlocking:
                 waiter = std::make_unique<tBlockingWaiter>(device, engine, deadline, status);

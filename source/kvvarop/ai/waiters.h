@@ -19,8 +19,6 @@ class iWaiter {
     virtual void wake() {}  // ends a wait, from any thread
 };
 
-enum class tWaiterMode : u32 { kNone, kNop, kBlocking, kYield };
-
 // Looks once.
 class tNoneWaiter final : public iWaiter {
   public:

@@ -1,15 +1,15 @@
 #pragma once
 
 #include "kvdiagp/status.h"
+#include "kvrtp/interruptHandlers.h"
 #include "kvvarop/aoRefactor/aoRecords.h"
 
 // The analog output of a board of either generation, as supervisors and writers see it: a DAC for each
 // channel, one FIFO of samples, and the timing engine that moves them from there to the DACs.
 namespace nSylP100 {
 
-// What a handler answers in the primary stage: that it has done its work, or that it wants the secondary
-// stage too.
-inline constexpr u32 kHandled = 1, kHandledAndDeferred = 2;
+// What the handlers below answer in the primary stage.
+using nKvRtkit100::kHandled, nKvRtkit100::kSecondaryWanted;
 
 class iAO_DAC {
   public:

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "kvbrokerp/externalFields.h"
+#include "kvvarop/tClockWaitMode.h"
 
 // The analog-output records that settings blocks carry and the primitives copy.
 namespace nSylP100 {
@@ -23,13 +24,16 @@ enum tDACSource : i32 {
     kDACSourceAO3,
 };
 
+// When a DAC takes its next value.
+enum tDACUpdateMode : i32 { kDACUpdateAtOnce, kDACUpdateFromFIFO, kDACUpdateByClock };
+
 struct tAODACChannelRecord {
     u32 channel = 0;
-    i32 updateMode = 0;  // 0 at once, 1 and 2 with the update clock
-    i32 polarity = 1;    // 0 unipolar, 1 bipolar
+    tDACUpdateMode updateMode = kDACUpdateAtOnce;
+    i32 polarity = 1;  // 0 unipolar, 1 bipolar
     i32 reserved = 0;
-    i32 referenceSource = kDACSource10V;
-    i32 offsetSource = kDACSourceGround;
+    tDACSource referenceSource = kDACSource10V;
+    tDACSource offsetSource = kDACSourceGround;
 
     static auto listFields(auto& r) {
         return nKvBroker100::fields(r.channel, r.updateMode, r.polarity, r.reserved, r.referenceSource,
@@ -77,7 +81,7 @@ struct tAOTimingRecord {
 struct tAOWFNSCRecord {
     u32 exemptWaits = 100;
     u32 lateIsWarning = 0;
-    i32 pollingMode = 1;  // 0: waits for an event
+    tClockWaitMode pollingMode = tClockWaitMode::kPoll;
 
     static auto listFields(auto& r) {
         return nKvBroker100::fields(r.exemptWaits, r.lateIsWarning, r.pollingMode);

@@ -149,7 +149,7 @@ class tAOTimingEngine : public iAOTiming, private iAO_DACWriteSignal {
         chip_.getMap().writeField(field, value, &status);
     }
     void store(tRegisterID id, u32 value, tStatus2& status) {
-        chip_.getMap().writeRegister(id, value, &status, true);
+        chip_.getMap().writeRegister(id, value, &status, nKvChip100::kForced);
     }
     bool isSet(const tField& field, tStatus2& status) {
         return chip_.getMap().readField(field, &status) != 0 && status.code >= 0;
@@ -166,7 +166,7 @@ class tAOTimingEngine : public iAOTiming, private iAO_DACWriteSignal {
 
     bool onTerminalCount(tStatus2&);
     void afterTerminalCount(tStatus2&);
-    bool onUpdate(tStatus2&) { return updateHandler_->onUpdate() == kHandledAndDeferred; }
+    bool onUpdate(tStatus2&) { return updateHandler_->onUpdate() == kSecondaryWanted; }
     void afterUpdate(tStatus2&) { updateHandler_->onUpdateDeferred(); }
 
     Chip chip_;
@@ -223,7 +223,7 @@ void tAOTimingEngine<Chip>::initialize(tStatus2& status) {
     chip_.setBoardOptions(status);
     fifo_.setTimingContext(settings_, *this, status);
     for (const tRegisterID id : Chip::kBoardOptions)
-        chip_.getMap().flush(id, &status, true);
+        chip_.getMap().flush(id, &status, nKvChip100::kForced);
     store(kFields.jointStrobe, kEndConfiguration, status);
 }
 
@@ -499,7 +499,7 @@ template <class Chip>
 bool tAOTimingEngine<Chip>::onTerminalCount(tStatus2&) {
     isTerminated_ = true;
     iAO_BC_TCHandler* const handler = bufferCountHandler_;
-    return handler != nullptr && handler->onTerminalCount() == kHandledAndDeferred;
+    return handler != nullptr && handler->onTerminalCount() == kSecondaryWanted;
 }
 
 template <class Chip>

@@ -24,7 +24,7 @@ void tAOWaitForNextSampleClock::commit(tStatus2& status) {
         raise(status, kStatusObjectMissing);
     if (status.code < 0)
         return;
-    if (settings_.pollingMode != 0)
+    if (settings_.pollingMode != tClockWaitMode::kByInterrupt)
         return uncommit(status);
     timing_->attachUpdateHandler(*this, status);
     isAttached_ = status.code >= 0;

@@ -58,11 +58,11 @@ class tBaseAO_FIFO : public iAO_FIFO {
     u32 dmaChannel_ = kNoChannel;
 
   private:
-    bool onRequest(nKvDiag100::tStatus2&) { return fifoHandler_->onDataRequest() == kHandledAndDeferred; }
+    bool onRequest(nKvDiag100::tStatus2&) { return fifoHandler_->onDataRequest() == kSecondaryWanted; }
     void afterRequest(nKvDiag100::tStatus2&) { fifoHandler_->onDataRequestDeferred(); }
-    bool onError(nKvDiag100::tStatus2&) { return errorHandler_->onError(kFIFOError) == kHandledAndDeferred; }
+    bool onError(nKvDiag100::tStatus2&) { return errorHandler_->onError(kFIFOError) == kSecondaryWanted; }
     bool onFurtherError(nKvDiag100::tStatus2&) {
-        return errorHandler_->onError(kFurtherError) == kHandledAndDeferred;
+        return errorHandler_->onError(kFurtherError) == kSecondaryWanted;
     }
     void afterError(nKvDiag100::tStatus2&) { errorHandler_->onErrorDeferred(); }
 

@@ -66,7 +66,7 @@ class tCDIOFIFO : public Base {
 
     void routeDmaRequest(u32 channel, tStatus2& status) final {
         const auto guard = lockGroupOf(kBits.dmaSelect, status);
-        map_.writeField(kBits.dmaSelect, kBits.getSelectCode(channel), &status, true);
+        map_.writeField(kBits.dmaSelect, kBits.getSelectCode(channel), &status, nKvChip100::kForced);
     }
     iBus* getBus() const final { return map_.getBus(); }
 

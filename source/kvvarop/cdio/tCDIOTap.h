@@ -2,16 +2,10 @@
 
 #include "kvbrokerp/broker.h"
 #include "kvvarop/cdio/baseFIFOs.h"
+#include "kvvarop/cdio/tCDIOSampleMode.h"
 #include "kvvarop/tDeviceInfoPrimitive.h"
 
 namespace nSylP100 {
-
-enum class tCDIOSampleMode : i32 {
-    kContinuous = 0,
-    kFinite = 1,
-    kResident = 2,  // output: what the FIFO holds at the start repeats until the stop
-    kNotSet = 3,
-};
 
 // A way for samples into or out of a FIFO, and the end of its runs.
 //

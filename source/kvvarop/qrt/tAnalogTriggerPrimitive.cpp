@@ -41,13 +41,12 @@ void tAnalogTriggerPrimitive::uncommit(tStatus2& status) {
 
 // Holds the register's group, because a route changes the same register.
 void tAnalogTriggerPrimitive::selectSignal(tStatus2& status) {
-    constexpr u32 kFromChannel = 1;
     const tGroupGuard trigger(board_, kAnalogTriggerGroup, &status);
     board_.writeField(kTriggerSource, nTranslators::kQRTTriggerSource(source_, status), &status);
     const bool isOptionInverted = variant_ == tVariantTag::kLpl;
-    board_.writeField(kTriggerOption, record_.hasExternalInput && (option_ == 1) != isOptionInverted,
+    board_.writeField(kTriggerOption, record_.hasExternalInput && (option_ == kCompareAC) != isOptionInverted,
                       &status);
-    if (source_ == kFromChannel)
+    if (source_ == kCompareChannel)
         board_.writeField(kTriggerChannel, channel_, &status);
 }
 

@@ -41,9 +41,9 @@ bool tSylvarPLLProgrammer::isFitted(tStatus2& status) {
 // The PLL has locked, or let go, before the board's clock changes over.
 void tSylvarPLLProgrammer::switchClock(bool toPLL, tStatus2& status) {
     constexpr u32 kLockTime = 100'000;  // microseconds
-    board_.writeField(kPLLClockEnable, toPLL, &status, true);
+    board_.writeField(kPLLClockEnable, toPLL, &status, nKvChip100::kForced);
     tSettleTime::waitFor(kLockTime, status);
-    board_.writeField(kPLLClockSelect, toPLL, &status, true);
+    board_.writeField(kPLLClockSelect, toPLL, &status, nKvChip100::kForced);
 }
 
 void tSylvarPLLProgrammer::resetSequence(tStatus2& status) {

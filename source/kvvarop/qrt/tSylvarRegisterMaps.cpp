@@ -61,7 +61,7 @@ tSylvarRegisterMaps::~tSylvarRegisterMaps() {
 
 void tSylvarRegisterMaps::routeDMA(tBoardField field, u32 channel, tStatus2& status) const {
     runAtomically(board->getBus(), status,
-                  [&] { board->writeField(field, getDMAChannelBit(channel), &status, true); });
+                  [&] { board->writeField(field, getDMAChannelBit(channel), &status, nKvChip100::kForced); });
     board->synchronize(&status);
 }
 

@@ -20,7 +20,7 @@ tGenericSerialCommand::tGenericSerialCommand(tQRT_Sylvar& map, tStatus2& status)
 
 // Writes to the board even when the bit does not change, because the stores pace the line.
 void tGenericSerialCommand::store(tField field, u32 value, tStatus2& status) {
-    map_.writeField(field, value, &status, true);
+    map_.writeField(field, value, &status, nKvChip100::kForced);
 }
 
 // The pause begins when the store has reached the board.

@@ -35,10 +35,9 @@ void tTarselAnalogTriggerPrimitive::commit(tStatus2& status) {
 }
 
 void tTarselAnalogTriggerPrimitive::arm(tStatus2& status) {
-    constexpr u32 kFirstModeWithHysteresis = 3;
     const tGroupGuard guard(map_, kAnalogTriggerGroup, &status);
     map_.writeField(kAnalogTriggerEnable, 1, &status);
-    map_.writeField(kAnalogTriggerWindowEnable, mode_ >= kFirstModeWithHysteresis, &status);
+    map_.writeField(kAnalogTriggerWindowEnable, mode_ >= kCompareAboveWithHysteresis, &status);
     map_.synchronize(&status);
 }
 

@@ -82,14 +82,14 @@ u32 tBaseAOBufferedWriter::onError(iAO_FIFO::tErrorKind kind) {
     timing_->stop(dropped);
     judgeAtError(kind);
     hasEnded_ = true;
-    return nSylP100::kHandledAndDeferred;
+    return nSylP100::kSecondaryWanted;
 }
 
 u32 tBaseAOBufferedWriter::onTerminalCount() {
     if (!judgeAtTerminalCount(false))
         return nSylP100::kHandled;
     hasEnded_ = true;
-    return nSylP100::kHandledAndDeferred;
+    return nSylP100::kSecondaryWanted;
 }
 
 // ---- The verdict on a run: from what the board shows at its end

@@ -5,6 +5,7 @@
 #include "kvbrokerp/broker.h"
 #include "kvdiagp/statusHelpers.h"
 #include "kvvarorlp/boards/boardDescriptor.h"
+#include "kvvarorlp/boards/inputPoints.h"
 
 namespace nSylR100 {
 
@@ -15,22 +16,7 @@ struct tCalibrationTarget {
     const nSylRLP100::tBoardDescriptor* descriptor = nullptr;
 };
 
-// The points between which a front end can connect its converters. Each model can connect only some pairs of
-// them.
-// clang-format off
-enum tInputPoint : i32 {
-    kPointConnector       = 0,    // together with the next: the terminals of each channel
-    kPointConnectorReturn = 8,
-    kPointOutputGround    = 256,
-    kPointGround          = 257,
-    kPointReference       = 261,
-    kPointThermometer     = 264,
-    kPointMiddlePWM       = 271,
-    kPointHighPWM         = 272,
-    kPointOutput0         = 300,  // the other outputs follow
-    kPointOwnOutput       = 332,  // of the channel's own number
-};
-// clang-format on
+using enum nSylRLP100::tInputPoint;
 
 // Other threads can run during this wait.
 void waitMicroseconds(u64 duration, nKvDiag100::tStatus2& status);

@@ -154,13 +154,12 @@ u32 tCapabilityQuery::getInputResolution() const {
 }
 
 tIntegers tCapabilityQuery::listCouplings() const {
-    constexpr u32 kDC = 1, kAC = 2, kGround = 4;
     u32 seen = 0;
     for (const tEntry& input : getChannels(&tCatalogue::aiChannels))
         seen |= input.couplings;
-    return listOffered({{kCouplingAC, (seen & kAC) != 0},
-                        {kCouplingDC, (seen & kDC) != 0},
-                        {kCouplingGround, (seen & kGround) != 0}});
+    return listOffered({{kCouplingAC, (seen & tEntry::kACCoupling) != 0},
+                        {kCouplingDC, (seen & tEntry::kDCCoupling) != 0},
+                        {kCouplingGround, (seen & tEntry::kGroundCoupling) != 0}});
 }
 
 const tAIRangeTable* tCapabilityQuery::findRangeTable() const {

@@ -6,14 +6,10 @@ using namespace nSylP100;
 
 namespace {
 
-tCDIOSampleMode toSampleMode(i32 word) {
-    return static_cast<tCDIOSampleMode>(word);
-}
-
 template <class Block>
 tCDIOInterruptTapWords toWords(const tCDIOInterruptTapSettings<Block>& settings) {
     return {.samplesPerInterrupt = settings.samplesPerInterrupt,
-            .sampleMode = toSampleMode(settings.sampleMode),
+            .sampleMode = settings.sampleMode,
             .samplesPerTransfer = settings.samplesPerTransfer,
             .totalSamples = settings.totalSamples};
 }
@@ -21,12 +17,11 @@ tCDIOInterruptTapWords toWords(const tCDIOInterruptTapSettings<Block>& settings)
 }  // namespace
 
 void tBaseCDIDMATapSupervisor::applySettings(tBaseCDIDMATap& tap, tStatus2& status) {
-    tap.setWords({.sampleMode = toSampleMode(settings_.finite)}, status);
+    tap.setWords({.sampleMode = settings_.finite}, status);
 }
 
 void tBaseCDODMATapSupervisor::applySettings(tBaseCDODMATap& tap, tStatus2& status) {
-    tap.setWords({.sampleMode = toSampleMode(settings_.finite),
-                  .totalSamples = static_cast<u32>(settings_.sampleCount)},
+    tap.setWords({.sampleMode = settings_.finite, .totalSamples = static_cast<u32>(settings_.sampleCount)},
                  status);
 }
 
@@ -42,7 +37,7 @@ void tBaseCDOInterruptTapSupervisor::applySettings(tBaseCDOInterruptTap& tap, tS
 // ---- Immediate input
 
 void tBaseCDIImmediateTapSupervisor::applySettings(tBaseCDIImmediateTap& tap, tStatus2&) {
-    tap.words = {.sampleMode = toSampleMode(settings_.sampleMode),
+    tap.words = {.sampleMode = settings_.sampleMode,
                  .totalSamples = settings_.totalSamples,
                  .keepsNewest = settings_.keepNewest != 0,
                  .warnsOnLeftovers = settings_.warnOnLeftovers != 0};
@@ -81,7 +76,7 @@ u32 tBaseCDIImmediateTapSupervisor::getAvailableSamples(tStatus2& status) {
 // ---- Immediate output
 
 void tBaseCDOImmediateTapSupervisor::applySettings(tBaseCDOImmediateTap& tap, tStatus2&) {
-    tap.words = {.sampleMode = toSampleMode(settings_.sampleMode),
+    tap.words = {.sampleMode = settings_.sampleMode,
                  .totalSamples = settings_.totalSamples,
                  .waitsForEach = settings_.writeAndWait != 0};
 }

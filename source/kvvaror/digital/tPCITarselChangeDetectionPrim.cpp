@@ -45,7 +45,7 @@ void tPCITarselChangeDetectionPrim::disable(tStatus2& status) {
 // The interrupt dispatcher has already acknowledged the change. The shadow tells whether the board had lost
 // another one by then.
 u32 tPCITarselChangeDetectionPrim::handlePrimary() {
-    constexpr u32 kHandled = 1, kSecondaryWanted = 2;
+    using nKvRtkit100::kHandled, nKvRtkit100::kSecondaryWanted;
     return onChange(dispatcher_->getMap().getRegister(kChangeOverflow, nullptr) != 0) ? kSecondaryWanted
                                                                                       : kHandled;
 }

@@ -131,7 +131,8 @@ void tDriver::resumeRouting(const tCall& call, tStatus2& status) {
     nKvQrt200::tMemMappedQRT& chip = *board_->device->maps->chip;
     {
         const nKvChip100::tGroupGuard routing(chip, nKvQrt200::kRoutingGroup, &status);
-        chip.writeField(nKvQrt200::kDrivesMasterTimebase, call.in->readI32(&status.code) != 0, &status, true);
+        chip.writeField(nKvQrt200::kDrivesMasterTimebase, call.in->readI32(&status.code) != 0, &status,
+                        nKvChip100::kForced);
     }
     registrar_->releaseRouting(deviceGUID_, status);
 }

@@ -1,5 +1,7 @@
 #include "kvvaror/routables/tAORoutable.h"
 
+#include "kvvaror/topographies/routingIDs.h"
+
 namespace nSylR100 {
 
 using nKvDiag100::tStatus2;
@@ -14,14 +16,14 @@ struct tAORoute {
 
 // clang-format off
 constexpr std::array<tAORoute, 8> kAORoutes{{
-    {0x40000019, &iAOTiming::setUpdateSelect},          // ao/SampleClock
-    {0x28000019, &iAOTiming::setUpdateOption},
-    {0x38000019, &iAOTiming::setUpdateIntervalSelect},  // ao/SampleClockTimebase
-    {0x20000019, &iAOTiming::setUpdateIntervalOption},
-    {0x0800001E, &iAOTiming::setStartTriggerSelect},    // ao/StartTrigger
-    {0x3000001E, &iAOTiming::setStartTriggerOption},
-    {0x3000001B, &iAOTiming::setGateSelect},            // ao/PauseTrigger
-    {0x1800001B, &iAOTiming::setGateOption},
+    {kAOSampleClockIDs.source,            &iAOTiming::setUpdateSelect},
+    {kAOSampleClockIDs.polarity,          &iAOTiming::setUpdateOption},
+    {kAOSampleClockTimebaseIDs.source,    &iAOTiming::setUpdateIntervalSelect},
+    {kAOSampleClockTimebaseIDs.polarity,  &iAOTiming::setUpdateIntervalOption},
+    {kAOStartTriggerIDs.source,           &iAOTiming::setStartTriggerSelect},
+    {kAOStartTriggerIDs.polarity,         &iAOTiming::setStartTriggerOption},
+    {kAOPauseTriggerIDs.source,           &iAOTiming::setGateSelect},
+    {kAOPauseTriggerIDs.polarity,         &iAOTiming::setGateOption},
 }};
 // clang-format on
 

@@ -2,6 +2,8 @@
 
 #include <type_traits>
 
+#include "kvvaror/topographies/routingIDs.h"
+
 namespace nSylR100 {
 
 using nKvDiag100::tStatus2;
@@ -21,25 +23,22 @@ void select(tEngine& engine, u32 source, u32 polarity, tStatus2& status) {
 }
 
 struct tRoute {
-    u32 sourceID, polarityID;
+    tRoutingIDs ids;
     void (*select)(tEngine& engine, u32 source, u32 polarity, tStatus2& status);
 };
 
-constexpr u32 kNone = 0xFFFFFFFF;
-
-// The engine's setters bear the names of a task's settings, the comments those of the terminals. The same
-// register bits stand behind both.
+// The engine's setters bear the names of a task's settings, the ids those of the terminals. The same register
+// bits stand behind both.
 // clang-format off
 constexpr std::array<tRoute, 8> kRoutes{{
-    // source     polarity
-    {0x40000006,  0x30000006,  select<&tEngine::setConvertSource>},     // ai/ConvertClock
-    {0x0800000A,  0x4000000A,  select<&tEngine::setStartTrigger>},      // ai/SampleClock
-    {0x2000000A,  0x3800000A,  select<&tEngine::setReferenceTrigger>},  // ai/SampleStop
-    {0x0800000B,  0x4000000B,  select<&tEngine::setSampleClock>},       // ai/StartTrigger
-    {0x2000000B,  0x3800000B,  select<&tEngine::setStopSource>},        // ai/ReferenceTrigger
-    {0x38000006,  0x28000006,  select<&tEngine::setSITimebase>},        // ai/SampleClockTimebase
-    {0x38000009,  kNone,       select<&tEngine::setSIClockOverride>},   // ai/ConvertClockTimebase
-    {0x08000009,  0x10000009,  select<&tEngine::setPauseTrigger>},      // ai/PauseTrigger
+    {kAIConvertClockIDs,         select<&tEngine::setConvertSource>},
+    {kAISampleClockIDs,          select<&tEngine::setStartTrigger>},
+    {kAISampleStopIDs,           select<&tEngine::setReferenceTrigger>},
+    {kAIStartTriggerIDs,         select<&tEngine::setSampleClock>},
+    {kAIReferenceTriggerIDs,     select<&tEngine::setStopSource>},
+    {kAISampleClockTimebaseIDs,  select<&tEngine::setSITimebase>},
+    {kAIConvertClockTimebaseIDs, select<&tEngine::setSIClockOverride>},
+    {kAIPauseTriggerIDs,         select<&tEngine::setPauseTrigger>},
 }};
 // clang-format on
 
@@ -47,9 +46,9 @@ constexpr std::array<tRoute, 8> kRoutes{{
 
 void tRoutableAI::setRoutingAttribute(u32 id, u32 value, tStatus2&) {
     for (std::size_t i = 0; i < kRoutes.size(); ++i) {
-        if (id == kRoutes[i].sourceID)
+        if (id == kRoutes[i].ids.source)
             sources_[i].code = value;
-        else if (id == kRoutes[i].polarityID && id != kNone)
+        else if (id == kRoutes[i].ids.polarity && id != nKvRoute210::kNoAttribute)
             sources_[i].polarity = value;
         else
             continue;

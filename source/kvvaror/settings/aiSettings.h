@@ -1,10 +1,22 @@
 #pragma once
 
+#include "kvvarop/ai/aiModes.h"
 #include "kvvarop/ai/tAIChannelEntry.h"
+#include "kvvarop/comparatorModes.h"
+#include "kvvarop/tClockWaitMode.h"
 #include "kvvaror/settings/tSettingsBlock.h"
 
 // What the analog-input supervisors are told, one block for each primitive of the path.
 namespace nSylR100 {
+
+using nSylP100::tAIAcquisitionKind;
+using nSylP100::tAIFIFOCondition;
+using nSylP100::tAIFIFOMode;
+using nSylP100::tAIFIFOThreshold;
+using nSylP100::tAITimingMode;
+using nSylP100::tClockWaitMode;
+using nSylP100::tTimedLoopKind;
+using nSylP100::tWaiterMode;
 
 struct tAISubsystemSettings : tSettingsBlock<tAISubsystemSettings> {
     nKvRt100::tGeneralIdentifier primitiveId;
@@ -22,10 +34,10 @@ struct tAIADCSettings : tSettingsBlock<tAIADCSettings> {
 };
 
 struct tAIDeviceFIFOSettings : tSettingsBlock<tAIDeviceFIFOSettings> {
-    i32 requestCondition = 0;      // 4: at `customLevel`
-    i32 thresholdSelect = 0;       // 0 none, 1 half the FIFO, 2 all of it
-    u32 transferBlockSize = 1;     // samples per interrupt block
-    u32 fifoMode = 0;              // 0 immediate, 1 interrupt, 2 DMA
+    tAIFIFOCondition requestCondition = tAIFIFOCondition::kNotEmpty;
+    tAIFIFOThreshold thresholdSelect = tAIFIFOThreshold::kNone;
+    u32 transferBlockSize = 1;  // samples per interrupt block
+    tAIFIFOMode fifoMode = tAIFIFOMode::kByReading;
     u32 customLevel = 0;           // in FIFO words
     u32 dualLevel = 0;             // nonzero: the second pair of levels is programmed too
     u32 sampleWidth = 0xFFFFFFFF;  // bytes; all ones: that of the board
@@ -65,8 +77,8 @@ struct tAIInterruptTapSettings : tSettingsBlock<tAIInterruptTapSettings> {
     }
 };
 
-// Serves the immediate tap and the single-point DMA tap, which takes `counted` as its lateness check,
-// `draining` as "newest scan only" and `waiterMode` as 1 polling, 2 waiting, 3 yielding.
+// Serves the immediate tap and the single-point DMA tap, which takes `counted` as its lateness check and
+// `draining` as "newest scan only".
 struct tAIImmediateTapSettings : tSettingsBlock<tAIImmediateTapSettings> {
     u32 processID = 0;
     u32 primed = 1;  // each read starts the scans that it takes
@@ -74,7 +86,7 @@ struct tAIImmediateTapSettings : tSettingsBlock<tAIImmediateTapSettings> {
     u32 backlogGraceReads = 100;
     u32 backlogIsWarning = 0;
     u32 draining = 0;
-    u32 waiterMode = 1;
+    tWaiterMode waiterMode = tWaiterMode::kPoll;
     u32 timeout = 0xFFFFFFFF;  // carried with its unit: each read has a time-out of its own
     u32 timeoutUnit = 4;
     u32 skipBeforeFirst = 0;  // samples dropped around a channel, in the first and in later reads
@@ -83,7 +95,7 @@ struct tAIImmediateTapSettings : tSettingsBlock<tAIImmediateTapSettings> {
     u32 skipAfterLater = 0;
     u32 skipping = 0;
     u32 schedulerActionID = kNoPrimitiveID;
-    u32 timedLoopAttachKind = 0;
+    tTimedLoopKind timedLoopAttachKind = tTimedLoopKind::kNone;
     tHostTimeAbsolute timeValue;  // seconds between software-timed scans
     u32 sampleAggregateSize = 1;
     u32 spare1 = 0;
@@ -102,7 +114,7 @@ struct tAIImmediateTapSettings : tSettingsBlock<tAIImmediateTapSettings> {
 
 struct tAIWFNSCSettings : tSettingsBlock<tAIWFNSCSettings> {
     i32 missedClockIsWarning = 0;
-    i32 waitMode = 1;          // 0: the sample-start interrupt ends a wait
+    tClockWaitMode waitMode = tClockWaitMode::kPoll;
     u32 uncheckedWaits = 100;  // the first waits of a run are not checked for missed clocks
     u32 waitAfterMiss = 1;
     u32 skipWait = 0;
@@ -143,7 +155,7 @@ struct tTriggerSetting {
 struct tAITimingControllerSettings : tSettingsBlock<tAITimingControllerSettings> {
     u32 processID = 0;
     u32 sourcesEnabled = 0;  // 0: the sources below stay as routing has set them
-    i32 timingMode = 0;
+    tAITimingMode timingMode = tAITimingMode::kNoTiming;
     u32 earlyStopExpected = 0;
     u32 retriggerable = 0;
     i32 convertOption = 0;
@@ -162,8 +174,8 @@ struct tAITimingControllerSettings : tSettingsBlock<tAITimingControllerSettings>
     i32 siOption = 0;
     u32 divisor = 1;
     u32 auxiliaryCount = 0;
-    tTriggerSetting recordStart;      // a task's start trigger
-    i32 acquisitionKind = 1;          // 1 continuous, 2 finite
+    tTriggerSetting recordStart;  // a task's start trigger
+    tAIAcquisitionKind acquisitionKind = tAIAcquisitionKind::kContinuous;
     tTriggerSetting recordReference;  // a task's reference trigger
     u32 preTriggerScans = 0;
     u32 scanCount = 0;  // all scans, or those after the reference trigger
@@ -172,7 +184,7 @@ struct tAITimingControllerSettings : tSettingsBlock<tAITimingControllerSettings>
     u32 spare1 = 0;
     u32 spare2 = 0;
     u32 schedulerActionID = kNoPrimitiveID;
-    u32 timedLoopAttachKind = 0;
+    tTimedLoopKind timedLoopAttachKind = tTimedLoopKind::kNone;
     u32 sampleStartPeriod = 0;
     nKvRt100::tGeneralIdentifier primitiveId;
     std::vector<u32> timingValueList;  // carried, nobody reads this and the next two
@@ -192,12 +204,12 @@ struct tAITimingControllerSettings : tSettingsBlock<tAITimingControllerSettings>
 };
 
 struct tAnalogTriggerSettings : tSettingsBlock<tAnalogTriggerSettings> {
-    i32 sourceSelector = 0;
-    i32 triggerMode = 0;
+    nSylP100::tComparatorSource sourceSelector = nSylP100::kComparePFI0;
+    nSylP100::tComparatorMode triggerMode = nSylP100::kCompareBelow;
     u16 upperThreshold = 0;  // converter codes
     u16 lowerThreshold = 0;
     u32 channel = 0;
-    i32 coupling = 0;
+    nSylP100::tComparatorCoupling coupling = nSylP100::kCompareDC;
     u32 spare = 0xFFFFFFFF;
     nKvRt100::tGeneralIdentifier primitiveId;
 

@@ -1,10 +1,12 @@
 #pragma once
 
+#include "kvvarop/cdio/tCDIOSampleMode.h"
 #include "kvvaror/settings/tSettingsBlock.h"
 
-// What the supervisors of correlated digital input (CDI) and output (CDO) are told. Sample modes: 3 until the
-// expert has chosen, then those of the taps.
+// What the supervisors of correlated digital input (CDI) and output (CDO) are told.
 namespace nSylR100 {
+
+using nSylP100::tCDIOSampleMode;
 
 template <class Block>
 struct tCDIOFIFOSettings : tSettingsBlock<Block> {
@@ -22,7 +24,7 @@ struct tCDIODMATapSettings : tSettingsBlock<Block> {
     nKvRt100::tGeneralIdentifier primitiveId;
     u32 dmaChannelSupervisorId = kNoPrimitiveID;
     u32 transferCoordinatorSupervisorId = kNoPrimitiveID;
-    i32 finite = 0;
+    tCDIOSampleMode finite = tCDIOSampleMode::kContinuous;
     nKvRt100::tGeneralIdentifier auxiliaryId;
 };
 struct tCDIDMATapSettings : tCDIODMATapSettings<tCDIDMATapSettings> {
@@ -46,7 +48,7 @@ struct tCDIOInterruptTapSettings : tSettingsBlock<Block> {
     u32 bufferSupervisorId = kNoPrimitiveID;
     u32 fifoSupervisorId = kNoPrimitiveID;
     u32 samplesPerInterrupt = 0;  // at most
-    i32 sampleMode = 3;
+    tCDIOSampleMode sampleMode = tCDIOSampleMode::kNotSet;
     u32 samplesPerTransfer = 0;
     u32 totalSamples = 0;
     nKvRt100::tGeneralIdentifier primitiveId;
@@ -69,7 +71,7 @@ struct tCDOInterruptTapSettings : tCDIOInterruptTapSettings<tCDOInterruptTapSett
 struct tCDIImmediateTapSettings : tSettingsBlock<tCDIImmediateTapSettings> {
     u32 fifoSupervisorId = kNoPrimitiveID;  // carried, the supervisor needs neither this nor the next
     u32 fifoSize = 0;
-    i32 sampleMode = 3;
+    tCDIOSampleMode sampleMode = tCDIOSampleMode::kNotSet;
     u32 totalSamples = 0;
     u32 keepNewest = 0;
     u32 warnOnLeftovers = 0;
@@ -85,7 +87,7 @@ struct tCDIImmediateTapSettings : tSettingsBlock<tCDIImmediateTapSettings> {
 struct tCDOImmediateTapSettings : tSettingsBlock<tCDOImmediateTapSettings> {
     u32 fifoSupervisorId = kNoPrimitiveID;  // carried, the supervisor needs neither this nor the next
     u32 fifoSize = 0;
-    i32 sampleMode = 3;
+    tCDIOSampleMode sampleMode = tCDIOSampleMode::kNotSet;
     u32 totalSamples = 0;
     u32 spare = 0;
     u32 writeAndWait = 0;  // one sample at a time

@@ -37,7 +37,7 @@ struct tChangeDetectionSettings
 struct lineFilterEntry {
     u32 line = 0;
     u32 filter = 0;     // 0 none, 1 small, 2 medium, 3 large
-    u32 lineGroup = 0;  // 0 PFI lines, 1 trigger lines
+    u32 lineGroup = 0;  // a tTarselLineFilterPrimitive::tLineGroup
 
     static auto listFields(auto& r) { return fields(r.lineGroup, r.line, r.filter); }
 };

@@ -29,8 +29,8 @@ void tBaseAIDeviceFIFOSupervisor::applySettings(tBaseAIDeviceFIFO& fifo, tStatus
     fifo.settings.customDataLevel = settings_.customLevel;
     fifo.settings.usesDualLevels = settings_.dualLevel != 0;
     fifo.settings.mode = settings_.fifoMode;
-    fifo.setDataInterruptCondition(static_cast<u32>(settings_.requestCondition), status, false);
-    fifo.setWaitThresholdKind(static_cast<u32>(settings_.thresholdSelect), status, false);
+    fifo.setDataInterruptCondition(settings_.requestCondition, status, tBaseAIDeviceFIFO::kFlushesLater);
+    fifo.setWaitThresholdKind(settings_.thresholdSelect, status, tBaseAIDeviceFIFO::kFlushesLater);
     fifo.settings.transferBlock =
         std::clamp<u32>(settings_.transferBlockSize, 1, fifo.getSize() / sizeof(u16));
     fifo.settings.sampleSize = width;
@@ -103,7 +103,7 @@ void tBaseAITimingControllerSupervisor::applySettings(tBaseAITimingControllerPri
     const tAITimingControllerSettings& from = settings_;
     const auto code = [](i32 value) { return static_cast<u32>(value); };
 
-    engine.setTimingMode(code(from.timingMode), status);
+    engine.setTimingMode(from.timingMode, status);
     engine.setEarlyStopExpected(from.earlyStopExpected);
     engine.setRetriggerable(from.retriggerable, status);
     engine.setConvertOption(code(from.convertOption), status);
@@ -118,7 +118,7 @@ void tBaseAITimingControllerSupervisor::applySettings(tBaseAITimingControllerPri
     engine.setDivisor(from.divisor, status);
     engine.setAuxiliaryCount(from.auxiliaryCount, status);
     engine.setSampleStartPeriod(from.sampleStartPeriod, status);
-    engine.setAcquisitionKind(code(from.acquisitionKind), status);
+    engine.setAcquisitionKind(from.acquisitionKind, status);
     engine.setPostTriggerCount(from.preTriggerScans, status);
     engine.setScanCount(from.scanCount, status);
     engine.setSampleClockOption1(from.recordStartOption1, status);

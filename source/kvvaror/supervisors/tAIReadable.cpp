@@ -10,7 +10,9 @@ u32 tAIReadable::read(u8* target, u32 count, tStatus2& status) {
 
 // Returns the size of one sample at most, because the FIFO only tells whether it is empty.
 u32 tAIReadable::getReadableCount(tStatus2& status) {
-    return status.code < 0 || fifo->isEmpty(status, true) ? 0 : sizeof(u16);
+    return status.code < 0 || fifo->isEmpty(status, nSylP100::tBaseAIDeviceFIFO::kCountsSingleSample)
+               ? 0
+               : sizeof(u16);
 }
 
 }  // namespace nSylR100

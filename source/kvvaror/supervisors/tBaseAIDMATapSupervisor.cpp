@@ -42,7 +42,8 @@ nKvSerial100::iReadable<u8>* tBaseAIDMATapSupervisor::tRemainderLinker::chooseRe
     readable_.fifo = fifo_->getPrimitive(status);
     if (status.code < 0 || settings_.readsRemainder != 0)
         return &readable_;
-    const bool isHeld = readable_.fifo->getDataInterruptCondition(status) == tBaseAIDeviceFIFO::kHeld;
+    const bool isHeld =
+        readable_.fifo->getDataInterruptCondition(status) == nSylP100::tAIFIFOCondition::kHeld;
     return isHeld ? nullptr : &nothing_;
 }
 

@@ -16,7 +16,7 @@ void hand(const tAIImmediateTapSettings& from, tBaseAIImmediateTap& tap, tStatus
         .isSkipping = from.skipping != 0,
         .backlogIsWarning = from.backlogIsWarning != 0,
         .backlogGraceReads = from.backlogGraceReads,
-        .waiterMode = static_cast<nSylP100::tWaiterMode>(from.waiterMode),
+        .waiterMode = from.waiterMode,
         .skipBeforeFirst = from.skipBeforeFirst,
         .skipBeforeLater = from.skipBeforeLater,
         .skipAfterFirst = from.skipAfterFirst,
@@ -25,17 +25,16 @@ void hand(const tAIImmediateTapSettings& from, tBaseAIImmediateTap& tap, tStatus
 }
 
 void hand(const tAIImmediateTapSettings& from, tBaseAIImmediateDMATap& tap, tStatus2& status) {
-    using tWaitMode = tBaseAIImmediateDMATap::tWaitMode;
     tap.settings = {
         .newestOnly = from.draining != 0,
-        .waitMode = tWaitMode::kPoll,
+        .waiterMode = tWaiterMode::kPoll,
         .checksLateness = from.counted != 0,
         .latenessIsWarning = from.backlogIsWarning != 0,
         .exemptReads = from.backlogGraceReads,
     };
-    const auto mode = static_cast<tWaitMode>(from.waiterMode);
-    if (mode == tWaitMode::kPoll || mode == tWaitMode::kInterrupt || mode == tWaitMode::kYield)
-        tap.settings.waitMode = mode;
+    const tWaiterMode mode = from.waiterMode;
+    if (mode == tWaiterMode::kPoll || mode == tWaiterMode::kBlocking || mode == tWaiterMode::kYield)
+        tap.settings.waiterMode = mode;
     else
         raise(status, kStatusInconsistent, {"tAIImmediateDMATapSupervisor", 190});
 }

@@ -9,7 +9,7 @@ void tBaseAIWFNSCSupervisor::applySettings(tBaseAIWFNSCPrimitive& primitive, tSt
         .waitsWhenLate = settings_.waitAfterMiss != 0,
         .uncheckedWaits = settings_.uncheckedWaits,
         .lateIsWarning = settings_.missedClockIsWarning != 0,
-        .polls = settings_.waitMode != 0,
+        .polls = settings_.waitMode != tClockWaitMode::kByInterrupt,
     };
 }
 

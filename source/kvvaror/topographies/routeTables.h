@@ -2,6 +2,7 @@
 
 #include "kvchipp/registerTable.h"
 #include "kvroute2p/topography.h"
+#include "kvvaror/topographies/routingIDs.h"
 #include "kvvaror/topographies/topographyRecords.h"
 #include "kvvarorlp/boards/terminalNames.h"
 
@@ -22,12 +23,6 @@ struct tNode {
 
 constexpr tNode node(tBlock block, u32 attribute, u32 idleValue = 0) {
     return {block, attribute, idleValue, true};
-}
-constexpr tNode ai(u32 attribute) {
-    return node(tBlock::kAI, attribute);
-}
-constexpr tNode ao(u32 attribute, u32 idleValue = 0) {
-    return node(tBlock::kAO, attribute, idleValue);
 }
 constexpr tNode pll(u32 attribute) {
     return node(tBlock::kPLL, attribute);
@@ -54,12 +49,27 @@ struct tSourceRow {
     u32 inverted = kCannotInvert;
 };
 
+// The settings by which a destination selects its source.
+struct tSelectorNodes {
+    tNode select, polarity;
+};
+constexpr tSelectorNodes selectorOf(tBlock block, const tRoutingIDs& ids, u32 idleValue) {
+    const bool hasPolarity = ids.polarity != nKvRoute210::kNoAttribute;
+    return {node(block, ids.source, idleValue), hasPolarity ? node(block, ids.polarity) : tNode()};
+}
+constexpr tSelectorNodes ai(const tRoutingIDs& ids) {
+    return selectorOf(tBlock::kAI, ids, 0);
+}
+constexpr tSelectorNodes ao(const tRoutingIDs& ids, u32 idleValue = 0) {
+    return selectorOf(tBlock::kAO, ids, idleValue);
+}
+
 // A destination that selects one of its sources.
 inline constexpr bool kWithInputs = true, kOwnOnly = false;
 struct tSelectorRow {
     tText name;
     tFamilies families;
-    tNode select, polarity;
+    tSelectorNodes nodes;
     bool takesInputSignals;
     std::array<tSourceRow, 4> sources;
 };
@@ -107,23 +117,23 @@ inline constexpr std::array<tSourceRow, 4> kSamplePulses{{{kAISampleStart, 0}, {
 
 inline constexpr tSelectorRow kSelectors[] = {
     // destination            families select              polarity
-    {kAIConvertClock,         kEvery, ai(0x40000006),     ai(0x30000006), kWithInputs, {{{kAIConvertClockTimebase, 0}, {k100kHzTimebase, 19, kNewer}}}},
-    {kAISampleClock,          kEvery, ai(0x0800000A),     ai(0x4000000A), kWithInputs, {{{kAISampleClockTimebase, 0}, {k100kHzTimebase, 19, kNewer}}}},
-    {kAISampleStop,           kEvery, ai(0x2000000A),     ai(0x3800000A), kOwnOnly,    {{{kLow, 31, kEvery, kInverts}}}},
-    {kAIStartTrigger,         kEvery, ai(0x0800000B),     ai(0x4000000B), kWithInputs, {{{kSoftware, 0}}}},
-    {kAIReferenceTrigger,     kEvery, ai(0x2000000B),     ai(0x3800000B), kWithInputs, {{{kSoftware, 0}}}},
-    {kAIPauseTrigger,         kEvery, ai(0x08000009),     ai(0x10000009), kWithInputs, {{{kHigh, 0, kEvery, kSameWhenInverted}}}},
-    {kAISampleClockTimebase,  kNewer, ai(0x38000006),     ai(0x28000006), kWithInputs, {{{k20MHzTimebase, 0}, {k100kHzTimebase, 19}}}},
-    {kAISampleClockTimebase,  kOlder, ai(0x38000006),     ai(0x28000006), kWithInputs, {{{kMasterTimebase, 0}, {kMasterTimebaseDiv200, 19}}}},
-    {kAIConvertClockTimebase, kEvery, ai(0x38000009),     {},             kOwnOnly,    {{{kAISampleClockTimebase, 0}}}},
+    {kAIConvertClock,         kEvery, ai(kAIConvertClockIDs),             kWithInputs, {{{kAIConvertClockTimebase, 0}, {k100kHzTimebase, 19, kNewer}}}},
+    {kAISampleClock,          kEvery, ai(kAISampleClockIDs),              kWithInputs, {{{kAISampleClockTimebase, 0}, {k100kHzTimebase, 19, kNewer}}}},
+    {kAISampleStop,           kEvery, ai(kAISampleStopIDs),               kOwnOnly,    {{{kLow, 31, kEvery, kInverts}}}},
+    {kAIStartTrigger,         kEvery, ai(kAIStartTriggerIDs),             kWithInputs, {{{kSoftware, 0}}}},
+    {kAIReferenceTrigger,     kEvery, ai(kAIReferenceTriggerIDs),         kWithInputs, {{{kSoftware, 0}}}},
+    {kAIPauseTrigger,         kEvery, ai(kAIPauseTriggerIDs),             kWithInputs, {{{kHigh, 0, kEvery, kSameWhenInverted}}}},
+    {kAISampleClockTimebase,  kNewer, ai(kAISampleClockTimebaseIDs),      kWithInputs, {{{k20MHzTimebase, 0}, {k100kHzTimebase, 19}}}},
+    {kAISampleClockTimebase,  kOlder, ai(kAISampleClockTimebaseIDs),      kWithInputs, {{{kMasterTimebase, 0}, {kMasterTimebaseDiv200, 19}}}},
+    {kAIConvertClockTimebase, kEvery, ai(kAIConvertClockTimebaseIDs),     kOwnOnly,    {{{kAISampleClockTimebase, 0}}}},
     {kAISamplePulse,          kNewer, chip(5, 6),         {},             kOwnOnly,    kSamplePulses},
     {kAISamplePulse,          kOlder, chip(57, 1),        {},             kOwnOnly,    kSamplePulses},
 
-    {kAOSampleClock,          kEvery, ao(0x40000019),     ao(0x28000019), kWithInputs, {{{kAOSampleClockTimebase, 0}}}},
-    {kAOSampleClockTimebase,  kNewer, ao(0x38000019, 28), ao(0x20000019), kWithInputs, {{{k20MHzTimebase, 28}, {k100kHzTimebase, 19}}}},
-    {kAOSampleClockTimebase,  kOlder, ao(0x38000019),     ao(0x20000019), kWithInputs, {{{kMasterTimebase, 0}, {kMasterTimebaseDiv200, 19}}}},
-    {kAOStartTrigger,         kEvery, ao(0x0800001E),     ao(0x3000001E), kWithInputs, {{{kSoftware, 0}}}},
-    {kAOPauseTrigger,         kEvery, ao(0x3000001B),     ao(0x1800001B), kWithInputs, {{{kHigh, 0, kEvery, kSameWhenInverted}}}},
+    {kAOSampleClock,          kEvery, ao(kAOSampleClockIDs),              kWithInputs, {{{kAOSampleClockTimebase, 0}}}},
+    {kAOSampleClockTimebase,  kNewer, ao(kAOSampleClockTimebaseIDs, 28),  kWithInputs, {{{k20MHzTimebase, 28}, {k100kHzTimebase, 19}}}},
+    {kAOSampleClockTimebase,  kOlder, ao(kAOSampleClockTimebaseIDs),      kWithInputs, {{{kMasterTimebase, 0}, {kMasterTimebaseDiv200, 19}}}},
+    {kAOStartTrigger,         kEvery, ao(kAOStartTriggerIDs),             kWithInputs, {{{kSoftware, 0}}}},
+    {kAOPauseTrigger,         kEvery, ao(kAOPauseTriggerIDs),             kWithInputs, {{{kHigh, 0, kEvery, kSameWhenInverted}}}},
 
     {kDISampleClock,          kNewer, chip(104, 1),       chip(104, 6),   kWithInputs, kNewerDigitalClocks},
     {kDOSampleClock,          kNewer, chip(105, 1),       chip(105, 6),   kWithInputs, kNewerDigitalClocks},

@@ -449,6 +449,8 @@ struct tAccessoryName {
 };
 
 struct tPhysicalChannelEntry {
+    static constexpr u32 kDCCoupling = 1, kACCoupling = 2, kGroundCoupling = 4;  // bits of `couplings`
+
     std::u16string_view name;
     u32 kind = 0;                                      // handed on to the framework, which knows 0 to 2
     std::span<const u32> terminalConfigurations = {};  // indices of terminalConfigurationCode
@@ -459,7 +461,7 @@ struct tPhysicalChannelEntry {
     i32 keyB = 0;                               // negative input selection; line number
     i32 alternativeKeyB = -1;                   // -1: none
     const tAccessoryName* accessory = nullptr;  // none on any model
-    u32 couplings = 0;                          // of inputs: bit 0 DC, bit 1 AC, bit 2 ground
+    u32 couplings = 0;                          // of inputs
     std::string_view alias = "";                // "PFI0" on lines that are PFI terminals as well
     bool isPort = false;
     std::span<const std::u16string_view> lineNames = {};  // of a port

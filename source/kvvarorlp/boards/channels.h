@@ -45,8 +45,6 @@ inline constexpr u32 kOutputTerminal[] = {2};
 inline constexpr u32 kInputUsages[] = {0, 2, 3, 5, 6, 7, 8, 10, 13};
 inline constexpr u32 kOutputUsages[] = {15};
 
-constexpr u32 kDCCoupling = 1, kACCoupling = 2;
-
 constexpr std::array<tPhysicalChannelEntry, 8> makeInputs(std::span<const u32> terminals, u32 couplings) {
     std::array<tPhysicalChannelEntry, 8> entries;
     constexpr std::u16string_view kNames[] = {u"ai0", u"ai1", u"ai2", u"ai3", u"ai4", u"ai5", u"ai6", u"ai7"};
@@ -60,8 +58,9 @@ constexpr std::array<tPhysicalChannelEntry, 8> makeInputs(std::span<const u32> t
                       .couplings = couplings};
     return entries;
 }
-inline constexpr auto kLegInputs = makeInputs(kPseudodifferential, kDCCoupling | kACCoupling);
-inline constexpr auto kInputs = makeInputs(kDifferential, kDCCoupling);
+inline constexpr auto kLegInputs =
+    makeInputs(kPseudodifferential, tPhysicalChannelEntry::kDCCoupling | tPhysicalChannelEntry::kACCoupling);
+inline constexpr auto kInputs = makeInputs(kDifferential, tPhysicalChannelEntry::kDCCoupling);
 
 constexpr std::array<tPhysicalChannelEntry, 4> makeOutputs() {
     std::array<tPhysicalChannelEntry, 4> entries;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "kvvarorlp/boards/boardDescriptor.h"
+#include "kvvarorlp/boards/inputPoints.h"
 #include "kvvarorlp/boards/terminalNames.h"
 
 // Analog input of every model.
@@ -25,29 +26,28 @@ inline constexpr tAIRangeTable kPellRangeTable{kPellRanges, kPellCodes, {}};
 inline constexpr tAIRangeTable kNPRangeTable{kNPRanges, kLegCodes, {}};
 inline constexpr tAIRangeTable kTarselRangeTable{kTarselRanges, kTarselCodes, {}};
 
-// ---- Input sources: 256 output ground, 257 input ground, 261 calibration reference, 271 and 272 middle and
-// high calibration source, 300 + n output n, 332 the output of the channel's own number ----
+// ---- Input sources ----
 
 inline constexpr tInputSource kExternal{nTerminal::kExternalChannel};
-inline constexpr tInputSource kGround{nTerminal::kGroundChannel, 257, 257};
-inline constexpr tInputSource kReference{u"_calref_vs_aignd", 261, 257};
-inline constexpr tInputSource kMiddle{u"_calSrcMid_vs_aignd", 271, 257};
-inline constexpr tInputSource kHigh{u"_calSrcHi_vs_aignd", 272, 257};
-inline constexpr tInputSource kReferenceToHigh{u"_calref_vs_calSrcHi", 261, 272};
-inline constexpr tInputSource kMiddleToHigh{u"_calSrcMid_vs_calSrcHi", 271, 272};
-inline constexpr tInputSource kHighToHigh{u"_calSrcHi_vs_calSrcHi", 272, 272};
-inline constexpr tInputSource kGroundToHigh{u"_aignd_vs_calSrcHi", 257, 272};
+inline constexpr tInputSource kGround{nTerminal::kGroundChannel, kPointGround, kPointGround};
+inline constexpr tInputSource kReference{u"_calref_vs_aignd", kPointReference, kPointGround};
+inline constexpr tInputSource kMiddle{u"_calSrcMid_vs_aignd", kPointMiddlePWM, kPointGround};
+inline constexpr tInputSource kHigh{u"_calSrcHi_vs_aignd", kPointHighPWM, kPointGround};
+inline constexpr tInputSource kReferenceToHigh{u"_calref_vs_calSrcHi", kPointReference, kPointHighPWM};
+inline constexpr tInputSource kMiddleToHigh{u"_calSrcMid_vs_calSrcHi", kPointMiddlePWM, kPointHighPWM};
+inline constexpr tInputSource kHighToHigh{u"_calSrcHi_vs_calSrcHi", kPointHighPWM, kPointHighPWM};
+inline constexpr tInputSource kGroundToHigh{u"_aignd_vs_calSrcHi", kPointGround, kPointHighPWM};
 
 inline constexpr tInputSource kLegSources[] = {
     kExternal,
-    {u"_aognd_vs_aognd", 256, 256},
-    {u"_aognd_vs_aignd", 256, 257},
-    {u"_ao0_vs_aognd", 300, 256},
-    {u"_ao1_vs_aognd", 301, 256},
-    {u"_calref_vs_calref", 261, 261},
+    {u"_aognd_vs_aognd", kPointOutputGround, kPointOutputGround},
+    {u"_aognd_vs_aignd", kPointOutputGround, kPointGround},
+    {u"_ao0_vs_aognd", kPointOutput0, kPointOutputGround},
+    {u"_ao1_vs_aognd", kPointOutput1, kPointOutputGround},
+    {u"_calref_vs_calref", kPointReference, kPointReference},
     kReference,
-    {u"_ao0_vs_calref", 300, 261},
-    {u"_ao1_vs_calref", 301, 261},
+    {u"_ao0_vs_calref", kPointOutput0, kPointReference},
+    {u"_ao1_vs_calref", kPointOutput1, kPointReference},
 };
 inline constexpr tInputSource kPellSources[] = {kExternal,     kGround,     kReference,
                                                 kMiddle,       kHigh,       kReferenceToHigh,
@@ -56,7 +56,7 @@ inline constexpr tInputSource kR773Sources[] = {kExternal,        kGround,     k
                                                 kReferenceToHigh, kHighToHigh, kGroundToHigh};
 inline constexpr tInputSource kR784Sources[] = {
     kExternal,     kGround,          kReference,  kHigh,
-    kGroundToHigh, kReferenceToHigh, kHighToHigh, {u"_aoX_vs_aognd", 332, 256}};
+    kGroundToHigh, kReferenceToHigh, kHighToHigh, {u"_aoX_vs_aognd", kPointOwnOutput, kPointOutputGround}};
 inline constexpr tInputSource kR754Sources[] = {kExternal,
                                                 kGround,
                                                 kReference,
@@ -64,8 +64,8 @@ inline constexpr tInputSource kR754Sources[] = {kExternal,
                                                 kMiddle,
                                                 kGroundToHigh,
                                                 kReferenceToHigh,
-                                                {u"_ao0_vs_aognd", 300, 256},
-                                                {u"_ao1_vs_aognd", 301, 256}};
+                                                {u"_ao0_vs_aognd", kPointOutput0, kPointOutputGround},
+                                                {u"_ao1_vs_aognd", kPointOutput1, kPointOutputGround}};
 
 // ---- Front ends ----
 

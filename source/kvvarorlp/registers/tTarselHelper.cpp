@@ -10,19 +10,19 @@ void tTarselHelper::resetAI(tStatus2& status) {
     runAtomically(map_.getBus(), status, [&] {  // counter 0 has enables in the same register
         map_.setField(kEnableAITimingInterrupts, 0, &status);
         map_.setField(kEnableAIFIFOData, 0, &status);
-        map_.flush(kGroupAEnable, &status, true);
+        map_.flush(kGroupAEnable, &status, nKvChip100::kForced);
     });
     for (u32 acknowledge : {0x80, 0x100, 0x200, 0x400, 0x800, 0x1000, 0x2000})
         map_.writeDirect(kGroupAAcknowledge, acknowledge, &status);
-    map_.writeRegister(kAICommand, 0, &status, true);
+    map_.writeRegister(kAICommand, 0, &status, nKvChip100::kForced);
     map_.writeDirect(kAIStart, 0, &status);
     map_.setRegister(kAIClockSelect, 0, &status);
     map_.setField(kInternalSampling, 1, &status);
     map_.setField(kInternalConvert, 1, &status);
-    map_.flush(kAIClockSelect, &status, true);
+    map_.flush(kAIClockSelect, &status, nKvChip100::kForced);
     for (tRegisterID id : {kAICounterMode, kAIPauseSelect, kAIOutputControl, kAIConvertMode, kAITriggerSelect,
                            kAISampleSelect})
-        map_.writeRegister(id, 0, &status, true);
+        map_.writeRegister(id, 0, &status, nKvChip100::kForced);
 }
 
 void tTarselHelper::setOutputControl(u32 mode, u32 select, tStatus2& status) {
@@ -47,7 +47,7 @@ void tTarselHelper::load(const tCounter& counter, u32 loadA, u32 loadB, u32 relo
     command(counter.load, status);
     map_.setField(counter.reloadMode, reloadMode, &status);
     map_.setField(counter.initialLoad, 1, &status);
-    map_.flush(kAICounterMode, &status, true);
+    map_.flush(kAICounterMode, &status, nKvChip100::kForced);
 }
 
 void tTarselHelper::loadDIV(u16 value, tStatus2& status) {

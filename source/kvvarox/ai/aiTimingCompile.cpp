@@ -11,8 +11,6 @@ namespace nSylX100 {
 
 namespace {
 
-constexpr i32 kScansByClock = 3;                                   // timingMode
-constexpr i32 kUntilStopped = 1, kCountedScans = 2;                // acquisitionKind
 constexpr u32 kTimeMask = 0x3FFFFFFF, kInMilliseconds = 1u << 31;  // auxiliaryCount
 
 // Rounds a divisor down, so that the rate achieved is never below the one asked for. But an error in the last
@@ -39,7 +37,7 @@ void tAISampleLevelTimingExpert::compileTiming(const tAIDigitizerResult& digitiz
 
     // On demand each read starts a record of its own, at the highest rate.
     nSylR100::tAITimingControllerSettings& settings = engine_.settings;
-    settings.timingMode = kScansByClock;
+    settings.timingMode = nSylP100::tAITimingMode::kSampleClocked;
     settings.internalConvert = 0;
     settings.earlyStopExpected = settings.retriggerable = isOnDemand();
     settings.siLoadB = isOnDemand() ? getConverter().minimumDivisor : divisor_.getCoercedValue();
@@ -148,7 +146,8 @@ void tAISampleLevelTimingExpert::compileCounts(tAITiming& timing, tStatus2& stat
 
     nSylR100::tAITimingControllerSettings& settings = engine_.settings;
     const u32 lag = getConverter().scanCountOffset;
-    settings.acquisitionKind = isOnDemand() || timing.isFinite ? kCountedScans : kUntilStopped;
+    settings.acquisitionKind = isOnDemand() || timing.isFinite ? nSylP100::tAIAcquisitionKind::kFinite
+                                                               : nSylP100::tAIAcquisitionKind::kContinuous;
     settings.preTriggerScans = settings.scanCount = 0;
     if (isOnDemand()) {
         settings.scanCount = lag != 0 ? lag + 1 : getLimits().postTriggerCount.minimum;
@@ -204,9 +203,10 @@ void tAISampleLevelTimingExpert::compileOptions(u32 repeatFactor, tAITiming& tim
     timing.transferGranule = transferGranule_.getCoercedValue();
     timing.schedulerActionID = schedulerAction_.getCoercedValue();
     if (timing.schedulerActionID != nKvRt100::kNoPrimitiveID)
-        timing.loopSignal = loopSignal_.getCoercedValue() == kSignalSampleStart ? kLoopSignal12487
-                            : loopSignal_.getCoercedValue() == kSignalSampleEnd ? kLoopSignal12530
-                                                                                : kNoLoopSignal;
+        timing.loopSignal = loopSignal_.getCoercedValue() == kSignalSampleStart
+                                ? tTimedLoopKind::kAtSampleStart
+                            : loopSignal_.getCoercedValue() == kSignalSampleEnd ? tTimedLoopKind::kAtSampleEnd
+                                                                                : tTimedLoopKind::kNone;
 
     const auto isSwitchedOn = [&](const tAttribute<i32>& option) {
         return option.isSet(status) && option.getCoercedValue() == kAITimingOptionOn;

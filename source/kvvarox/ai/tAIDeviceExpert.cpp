@@ -162,7 +162,7 @@ void tAIDeviceExpert::compile(tStatus2& status) {
     attributeMap_.forgetCoercions(status);
     // Before any route, so that it is reserved first: its pool can tell why a board has failed to start.
     subsystem_.settings.acceptsStart = timing_->isImmediateStart();
-    subsystem_.commit(0, status);
+    subsystem_.commit(kLinksKept, status);
 
     tAITiming timing = timing_->analyzeTiming(status);
     const tAIDigitizerResult channels = digitizer_->compile(timing_->getTriggerExperts(status), status);
@@ -176,7 +176,8 @@ void tAIDeviceExpert::compile(tStatus2& status) {
     digitizer_->setTransferValues(plan.values, status);
     digitizer_->buildInputExpressions(streamID, status);
 
-    const bool doesTapDriveLoop = !plan.isBuffered && plan.isByDMA() && timing.loopSignal == kLoopSignal12530;
+    const bool doesTapDriveLoop =
+        !plan.isBuffered && plan.isByDMA() && timing.loopSignal == tTimedLoopKind::kAtSampleEnd;
     timing_->commitSettings(plan.values.memoryOnly != 0, doesTapDriveLoop, status);
     finishCompile(timing, channels.channelCount, status);
 }

@@ -128,7 +128,7 @@ void tAISampleLevelTimingExpert::commitSettings(bool isOwnedByProcess, bool isLo
     settings.processID = isOwnedByProcess ? tHostSysInfo::getProcessID() : 0;
     if (isLoopElsewhere) {
         settings.schedulerActionID = nKvRt100::kNoPrimitiveID;
-        settings.timedLoopAttachKind = kNoLoopSignal;
+        settings.timedLoopAttachKind = tTimedLoopKind::kNone;
     }
     engine_.commit(settings.schedulerActionID != filedSchedulerActionID_, status);
     if (status.code >= 0)

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "kvvarop/ai/tBaseAIDeviceFIFO.h"
+#include "kvvarop/ai/aiModes.h"
 #include "kvvarox/hostTime.h"
 #include "kvvarox/waitModes.h"
 
@@ -12,20 +12,23 @@ namespace {
 
 // ---- Values of the FIFO's block
 
-using tFIFO = nSylP100::tBaseAIDeviceFIFO;
+using nSylP100::tAIFIFOCondition;
+using nSylP100::tAIFIFOMode;
+using nSylP100::tAIFIFOThreshold;
 
 struct tFIFORequest {
     i32 condition;
-    i32 requestCondition, thresholdSelect;  // the second counts for interrupts only
+    tAIFIFOCondition requestCondition;
+    tAIFIFOThreshold thresholdSelect;  // for interrupts only
 };
 // clang-format off
 constexpr tFIFORequest kFIFORequests[]{
-    {kFIFONotEmpty,        tFIFO::kNotEmpty, 0},
-    {kFIFOHalfFull,        tFIFO::kHalfFull, 1},
-    {kInputCondition10238, tFIFO::kHalfFull, 0},
-    {kFIFOFull,            tFIFO::kFull,     2},
-    {kAfterAcquisition,    tFIFO::kHeld,     0},
-    {kCustomThreshold,     tFIFO::kCustom,   0},
+    {kFIFONotEmpty,         tAIFIFOCondition::kNotEmpty, tAIFIFOThreshold::kNone},
+    {kFIFOHalfFull,         tAIFIFOCondition::kHalfFull, tAIFIFOThreshold::kHalf},
+    {kInputCondition10238,  tAIFIFOCondition::kHalfFull, tAIFIFOThreshold::kNone},
+    {kFIFOFull,             tAIFIFOCondition::kFull,     tAIFIFOThreshold::kWhole},
+    {kAfterAcquisition,     tAIFIFOCondition::kHeld,     tAIFIFOThreshold::kNone},
+    {kCustomThreshold,      tAIFIFOCondition::kCustom,   tAIFIFOThreshold::kNone},
 };
 // clang-format on
 
@@ -57,9 +60,11 @@ u32 getInterruptBlockSize(const tAITransferPlan& plan) {
 
 // ---- Values of the taps' and the clock wait's blocks
 
-u32 getTapWaiterMode(i32 waitMode) {
-    enum : u32 { kPolling = 1, kWaiting = 2, kYielding = 3 };
-    return waitMode == kWaitBlocking ? kWaiting : waitMode == kWaitYield ? kYielding : kPolling;
+nSylP100::tWaiterMode getTapWaiterMode(i32 waitMode) {
+    using nSylP100::tWaiterMode;
+    return waitMode == kWaitBlocking ? tWaiterMode::kBlocking
+           : waitMode == kWaitYield  ? tWaiterMode::kYield
+                                     : tWaiterMode::kPoll;
 }
 
 // An on-demand record has more scans than the one that is wanted. A converter that lags first gives old
@@ -117,18 +122,20 @@ u32 tAIStreamSubExpert::compile(const tAITransferPlan& plan, tStatus2& status) {
 }
 
 void tAIStreamSubExpert::compileFIFO(const tAITransferPlan& plan, tStatus2& status) {
-    const tFIFO::tMode mode = !plan.isBuffered                       ? tFIFO::kByReading
-                              : plan.values.mechanism == kInterrupts ? tFIFO::kByInterrupt
-                                                                     : tFIFO::kByDMA;
+    const tAIFIFOMode mode = !plan.isBuffered                       ? tAIFIFOMode::kByReading
+                             : plan.values.mechanism == kInterrupts ? tAIFIFOMode::kByInterrupt
+                                                                    : tAIFIFOMode::kByDMA;
     const tFIFORequest& request = findFIFORequest(plan.isBuffered ? plan.values.condition : kFIFONotEmpty);
     nSylR100::tAIDeviceFIFOSettings& fifo = fifo_.settings;
     fifo.fifoMode = mode;
     fifo.requestCondition = request.requestCondition;
-    fifo.thresholdSelect = mode == tFIFO::kByInterrupt ? request.thresholdSelect : 0;
-    fifo.transferBlockSize = mode == tFIFO::kByInterrupt ? getInterruptBlockSize(plan) : 1;
-    fifo.customLevel = mode == tFIFO::kByDMA ? plan.values.threshold / plan.device.getSamplesPerWord() : 0;
-    fifo.dualLevel = mode == tFIFO::kByDMA && plan.device.getInput().hasProgrammableThreshold;
-    fifo_.commit(0, status);
+    fifo.thresholdSelect =
+        mode == tAIFIFOMode::kByInterrupt ? request.thresholdSelect : tAIFIFOThreshold::kNone;
+    fifo.transferBlockSize = mode == tAIFIFOMode::kByInterrupt ? getInterruptBlockSize(plan) : 1;
+    fifo.customLevel =
+        mode == tAIFIFOMode::kByDMA ? plan.values.threshold / plan.device.getSamplesPerWord() : 0;
+    fifo.dualLevel = mode == tAIFIFOMode::kByDMA && plan.device.getInput().hasProgrammableThreshold;
+    fifo_.commit(kLinksKept, status);
 }
 
 // ---- By interrupts
@@ -162,7 +169,7 @@ u32 tAIStreamSubExpert::compileDMAPath(const tAITransferPlan& plan, tStatus2& st
     const bool isAfterAcquisition = plan.values.condition == kAfterAcquisition;
     dmaTap_.settings.streamFlag = isAfterAcquisition;
     dmaTap_.settings.readsRemainder = plan.device.getSamplesPerWord() > 1 && !isAfterAcquisition;
-    dmaTap_.commit(1, status);
+    dmaTap_.commit(kLinksChanged, status);
     paths_.dma->acceptChanges(status);
     return paths_.dma->getStreamPrimitiveID(status);
 }
@@ -227,9 +234,9 @@ u32 tAIStreamSubExpert::compileImmediatePath(const tAITransferPlan& plan, tStatu
     tap.backlogGraceReads = timing.isSinglePoint ? timing.uncheckedClocks : usual.backlogGraceReads;
     tap.backlogIsWarning = timing.isSinglePoint ? timing.isLatenessAWarning : usual.backlogIsWarning;
 
-    const bool drivesLoop = timing.loopSignal == kLoopSignal12530;
+    const bool drivesLoop = timing.loopSignal == tTimedLoopKind::kAtSampleEnd;
     const u32 scheduler = drivesLoop ? timing.schedulerActionID : nKvRt100::kNoPrimitiveID;
-    tap.timedLoopAttachKind = drivesLoop ? kLoopSignal12530 : kNoLoopSignal;
+    tap.timedLoopAttachKind = drivesLoop ? tTimedLoopKind::kAtSampleEnd : tTimedLoopKind::kNone;
     const bool isLinkNew = std::exchange(tap.schedulerActionID, scheduler) != scheduler;
     return paths_.fileImmediatePath(manager, isLinkNew, plan.scanSize, status);
 }
@@ -238,7 +245,7 @@ void tAIStreamSubExpert::compileClockWait(const tAITiming& timing, tStatus2& sta
     clockWait_.settings.missedClockIsWarning = timing.isLatenessAWarning != 0;
     clockWait_.settings.waitMode = getClockWaitMode(timing.clockWaitMode);
     clockWait_.settings.uncheckedWaits = timing.uncheckedClocks;
-    clockWait_.commit(0, status);
+    clockWait_.commit(kLinksKept, status);
     clockWaitExpert_.initialize(clockWait_.getPrimitiveID(), task_, status);
 }
 

@@ -5,8 +5,7 @@
 
 namespace nSylX100 {
 
-// The values of the blocks' `timedLoopAttachKind`: the signal that a timed loop follows.
-enum tTimedLoopSignal : u32 { kNoLoopSignal = 0, kLoopSignal12487 = 1, kLoopSignal12530 = 2 };
+using nSylP100::tTimedLoopKind;
 
 // What the timing of a task means for the way of its samples.
 struct tAITiming {
@@ -23,7 +22,7 @@ struct tAITiming {
     i32 referenceTriggerType = kNoTrigger;
     u32 transferGranule = 0;
     u32 schedulerActionID = nKvRt100::kNoPrimitiveID;
-    tTimedLoopSignal loopSignal = kNoLoopSignal;
+    tTimedLoopKind loopSignal = tTimedLoopKind::kNone;
     f64k firstChannelTime, channelRate;  // of a board that converts one channel after the other
 
     // Only for hardware-timed single point.

@@ -119,7 +119,8 @@ void tAORefactorChannelExpert::attachGroundSwitch(nKvExpert200::iAttributeCommit
         isGrounded_.setCommittalStrategy(&strategy);
 }
 
-nSylR100::tAO_DACChannelRecord tAORefactorChannelExpert::getDACChannelRecord(i32 updateMode) const {
+nSylR100::tAO_DACChannelRecord tAORefactorChannelExpert::getDACChannelRecord(
+    nSylP100::tDACUpdateMode updateMode) const {
     return {{.channel = number_,
              .updateMode = updateMode,
              .polarity = range_.isBipolar(),

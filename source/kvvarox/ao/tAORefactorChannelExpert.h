@@ -41,7 +41,7 @@ class tAORefactorChannelExpert final : public tScalingChannelExpert,
     // Gives kStatusChannelsDisagree for the first value that differs from those of the channels before it.
     void joinSharedValues(tAOSharedValues& shared, tStatus2& status) const;
     void attachGroundSwitch(nKvExpert200::iAttributeCommittalStrategy& strategy, tStatus2& status);
-    nSylR100::tAO_DACChannelRecord getDACChannelRecord(i32 updateMode) const;
+    nSylR100::tAO_DACChannelRecord getDACChannelRecord(nSylP100::tDACUpdateMode updateMode) const;
     void configureOutputScaling(u32 streamPrimitiveID, u32 byteOffset, tStatus2& status);
     void setTransferValues(i32 mechanism, i32 condition, tStatus2& status);  // those in use
 

@@ -231,7 +231,7 @@ void tAORefactorDeviceExpert::compile(tStatus2& status) {
         return;
     // Before any route or DMA channel, so that they are reserved first: a removal finds the task by their
     // pools, and a board that has failed to start tells why.
-    dacs_.commit(0, status);
+    dacs_.commit(kLinksKept, status);
     groundSwitch_.configure(device_.task, dacs_.getPrimitiveID(), shared_.allowsGrounding.value != 0);
     for (const auto& channel : channels_)
         channel->attachGroundSwitch(groundSwitch_, status);
@@ -253,10 +253,9 @@ void tAORefactorDeviceExpert::compile(tStatus2& status) {
 
 // The DACs' records, the engine's list and the samples of a frame all stand in the order of the channels.
 void tAORefactorDeviceExpert::compileDACs(const tAOTransferPlan& plan, u32 streamID, tStatus2& status) {
-    enum : i32 { kAtOnce, kFromFIFO, kAtNextUpdate };
-    const i32 updateMode = plan.isBuffered()               ? kFromFIFO
-                           : plan.timing.isHardwareTimed() ? kAtNextUpdate
-                                                           : kAtOnce;
+    const nSylP100::tDACUpdateMode updateMode = plan.isBuffered()               ? nSylP100::kDACUpdateFromFIFO
+                                                : plan.timing.isHardwareTimed() ? nSylP100::kDACUpdateByClock
+                                                                                : nSylP100::kDACUpdateAtOnce;
     dacs_.settings.channels.clear();
     u32 byteOffset = 0;
     for (const auto& channel : channels_) {
@@ -268,7 +267,7 @@ void tAORefactorDeviceExpert::compileDACs(const tAOTransferPlan& plan, u32 strea
         channel->configureOutputScaling(streamID, byteOffset, status);
         byteOffset += device_.getOutput().sampleSizeInBytes;
     }
-    dacs_.commit(1, status);
+    dacs_.commit(kLinksChanged, status);
 }
 
 // ---- The life of a run. The engine is armed before its FIFO is filled, and started when it is.

@@ -217,7 +217,7 @@ nSylP100::tAOWFNSCRecord tAORefactorTimingExpert::fillWaitForNextSampleClockReco
 
 void tAORefactorTimingExpert::commitTimingSettings(tStatus2& status) {
     if (getTiming().isHardwareTimed())
-        engine_.commit(0, status);
+        engine_.commit(kLinksKept, status);
     else
         engine_.uncommit(status);
     attributes_.markAllVerified(status);

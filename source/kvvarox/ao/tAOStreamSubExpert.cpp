@@ -135,7 +135,7 @@ u32 tAOStreamSubExpert::compileDMAPath(const tAOTransferPlan& plan, tStatus2& st
 
     dmaWriter_.settings.isContinuous = timing.isContinuous();
     dmaWriter_.settings.useOnlyOnboardMemory = plan.isOnlyOnboard;
-    dmaWriter_.commit(1, status);
+    dmaWriter_.commit(kLinksChanged, status);
     paths_.dma->acceptChanges(status);
     return paths_.dma->getStreamPrimitiveID(status);
 }
@@ -148,7 +148,7 @@ u32 tAOStreamSubExpert::compileImmediatePath(const tAOTransferPlan& plan, tAORef
     paths_.keepOnly({&immediateWriter_, hasClock ? &clockWait_ : nullptr}, status);
     if (hasClock) {
         clockWait_.settings.wfnscRecord = timing.fillWaitForNextSampleClockRecord(status);
-        clockWait_.commit(1, status);
+        clockWait_.commit(kLinksChanged, status);
         clockWaitExpert_.initialize(clockWait_.getPrimitiveID(), plan.device.task, status);
     }
 
@@ -157,7 +157,7 @@ u32 tAOStreamSubExpert::compileImmediatePath(const tAOTransferPlan& plan, tAORef
     writer.softwareUpdate = plan.timing.isSoftwareUpdate;
     writer.timingSupervisorID = plan.timing.isSoftwareUpdate ? timingID_ : 0;
     paths_.terminal.setMaskingEnabled(1, status);
-    return paths_.fileImmediatePath(immediateWriter_, 1, plan.updateSize, status);
+    return paths_.fileImmediatePath(immediateWriter_, kLinksChanged, plan.updateSize, status);
 }
 
 // ---- The life of a run. A writer is armed before its buffer moves, and started after it.

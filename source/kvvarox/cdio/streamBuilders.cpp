@@ -54,10 +54,8 @@ i32 toTransferCondition(i32 requestCondition) {
     }
 }
 
-constexpr i32 kResidentMode = static_cast<i32>(tCDIOSampleMode::kResident);
-
-i32 toSampleMode(const tCDIOStream& plan) {
-    return static_cast<i32>(plan.isFinite() ? tCDIOSampleMode::kFinite : tCDIOSampleMode::kContinuous);
+tCDIOSampleMode toSampleMode(const tCDIOStream& plan) {
+    return plan.isFinite() ? tCDIOSampleMode::kFinite : tCDIOSampleMode::kContinuous;
 }
 
 }  // namespace
@@ -138,8 +136,8 @@ u32 tCDIOStreamSettingsBuilder<Parts>::compileDMAPath(tStatus2& status) {
 
     paths_.dma->setDMAConfiguration(configuration, status);
     paths_.dma->finishConfiguration(status);
-    dmaTap_.commit(1, status);
-    fifo_.commit(0, status);
+    dmaTap_.commit(kLinksChanged, status);
+    fifo_.commit(kLinksKept, status);
     return paths_.dma->getStreamPrimitiveID(status);
 }
 
@@ -154,7 +152,7 @@ u32 tCDIOStreamSettingsBuilder<Parts>::compileInterruptPath(tStatus2& status) {
         fifo_.settings.transferCondition == tCDIOFIFO::kHalf ? board_->getHalfFIFOSize() : 1;
     completeInterruptPath(status);
 
-    fifo_.commit(0, status);
+    fifo_.commit(kLinksKept, status);
     return paths_.fileInterruptPath(board_->getSampleSizeInBytes(), plan.bufferSize, status);
 }
 
@@ -167,8 +165,8 @@ u32 tCDIOStreamSettingsBuilder<Parts>::compileImmediatePath(tStatus2& status) {
     tap.totalSamples = getPlan().samplesPerChannel;
     completeImmediatePath();
 
-    fifo_.commit(0, status);
-    return paths_.fileImmediatePath(immediateTap_, 0, board_->getSampleSizeInBytes(), status);
+    fifo_.commit(kLinksKept, status);
+    return paths_.fileImmediatePath(immediateTap_, kLinksKept, board_->getSampleSizeInBytes(), status);
 }
 
 template <class Parts>
@@ -288,8 +286,8 @@ void tCDIOOutputStreamSettingsBuilder::completeDMAPath(nKvBufD100::tDMAConfigPar
 
     nSylR100::tCDODMATapSettings& tap = dmaTap_.settings;
     if (isResident(status))
-        tap.finite = kResidentMode;
-    const bool isCounted = plan.isFinite() || tap.finite == kResidentMode;
+        tap.finite = tCDIOSampleMode::kResident;
+    const bool isCounted = plan.isFinite() || tap.finite == tCDIOSampleMode::kResident;
     tap.sampleCount = static_cast<i32>(isCounted ? total : 0);
     tap.fifoRequestCount =
         static_cast<i32>(isCounted ? board_->getRequestSize(getTransfer().condition.value) : 0);
@@ -308,7 +306,7 @@ void tCDIOOutputStreamSettingsBuilder::completeInterruptPath(tStatus2& status) {
     tap.totalSamples = plan.isFinite() ? plan.samplesPerChannel : kWithoutEnd;
     tap.initialFill = std::min(requestSize, tap.totalSamples);
     if (isResident(status)) {
-        tap.sampleMode = kResidentMode;
+        tap.sampleMode = tCDIOSampleMode::kResident;
         tap.initialFill = plan.bufferSize;
     }
 }

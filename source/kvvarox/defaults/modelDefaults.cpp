@@ -174,10 +174,10 @@ struct tAccessoryAIChannelDefaultsEntry {
     u32 couplings;
     tDefaultsSetter setter;
 };
-constexpr u32 kDCOnly = 1, kDCAndAC = 3;
 constexpr tAccessoryAIChannelDefaultsEntry kAccessoryAIChannelDefaults[]{
-    {kDCOnly, {kJust<kAccessoryAIChannel>}},
-    {kDCAndAC, {kJust<kAccessoryAIChannel>, {kWithACCoupling}}},
+    {nSylRLP100::tPhysicalChannelEntry::kDCCoupling, {kJust<kAccessoryAIChannel>}},
+    {nSylRLP100::tPhysicalChannelEntry::kDCCoupling | nSylRLP100::tPhysicalChannelEntry::kACCoupling,
+     {kJust<kAccessoryAIChannel>, {kWithACCoupling}}},
 };
 
 // ---- Analog output ----

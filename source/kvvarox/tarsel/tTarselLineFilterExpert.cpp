@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "kvvarop/tarsel/tTarselLineFilterPrimitive.h"
 #include "kvvaror/driver/driverQueries.h"
 #include "kvvarorlp/values/textConversion.h"
 #include "kvvarox/routes/routeSpecifierStrategy.h"
@@ -13,7 +14,7 @@ using nSylR100::lineFilterEntry;
 
 namespace {
 
-enum tLineGroup : u32 { kPFILines = 0, kTriggerLines = 1 };
+using tFilters = nSylP100::tTarselLineFilterPrimitive;
 
 constexpr u32 kNoFilter = 0;
 constexpr u32 kFilterCodes[]{kNoFilter, 3, 2, 1};  // by position in the board's list of widths
@@ -92,10 +93,10 @@ std::optional<lineFilterEntry> tTarselLineFilterExpert::parseFilterLine(const tN
 
     const u32 line = getTrailingNumber(localName);
     if (startsWithIgnoreCase(name, u"PFI") && line < record_->pfiLineCount)
-        return lineFilterEntry{.line = line, .lineGroup = kPFILines};
+        return lineFilterEntry{.line = line, .lineGroup = tFilters::kPFILines};
     const bool isTriggerLine = startsWithIgnoreCase(name, u"XSYN") || startsWithIgnoreCase(name, u"PXI_Trig");
     if (isTriggerLine && line < record_->triggerLineCount)
-        return lineFilterEntry{.line = line, .lineGroup = kTriggerLines};
+        return lineFilterEntry{.line = line, .lineGroup = tFilters::kTriggerLines};
     return std::nullopt;
 }
 
@@ -146,7 +147,7 @@ void tTarselLineFilterExpert::commit(tStatus2& status) {
     for (auto& block : blocks_) {
         tryAllocate(&status.code,
                     [&] { block.settings.lineFilters.assign(requests_.begin(), requests_.end()); });
-        block.commit(0, status);
+        block.commit(kLinksKept, status);
     }
     for (tRequest& request : requests_)
         request.wasCommitted = request.wasCommitted || status.code >= 0;

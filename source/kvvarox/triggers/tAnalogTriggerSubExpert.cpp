@@ -137,7 +137,7 @@ void tAnalogTriggerSubExpert::commit(tStatus2& status) {
     if (claims_.isWindow.isClaimed()) {
         fillSettings(block_.settings);
         chip_->commit(status);
-        block_.commit(0, status);
+        block_.commit(kLinksKept, status);
     } else {
         block_.uncommit(status);
         chip_->uncommit(status);
@@ -160,7 +160,7 @@ void tAnalogTriggerSubExpert::fillSettings(nSylR100::tAnalogTriggerSettings& set
     else
         compare(claims_.hasHysteresis ? kCompareBelowWithHysteresis : kCompareBelow, claims_.hysteresisCode,
                 claims_.levelCode);
-    settings.sourceSelector = static_cast<i32>(claims_.sourceSelector);
+    settings.sourceSelector = static_cast<tComparatorSource>(claims_.sourceSelector);
     settings.channel = claims_.channelIndex;
     settings.coupling = claims_.coupling.get() == kCouplingAC ? kCompareAC : kCompareDC;
 }

@@ -8,16 +8,11 @@
 
 namespace nSylX100 {
 
-// The values of tAnalogTriggerSettings. Above and below are meant in codes.
-enum tComparatorMode : i32 {
-    kCompareBelow = 0,
-    kCompareAbove = 1,
-    kCompareWindow = 2,
-    kCompareAboveWithHysteresis = 3,
-    kCompareBelowWithHysteresis = 4,
-};
-enum tComparatorSource : u32 { kComparePFI0 = 0, kCompareChannel = 1, kCompareAPFI0 = 2, kCompareAPFI1 = 3 };
-enum tComparatorCoupling : i32 { kCompareDC = 0, kCompareAC = 1 };
+using nSylP100::tComparatorMode;
+using nSylP100::tComparatorSource;
+using enum nSylP100::tComparatorMode;
+using enum nSylP100::tComparatorSource;
+using enum nSylP100::tComparatorCoupling;
 
 // The board has one comparator, on whose setting all analog triggers of a task must agree. A timing analysis
 // begins with resetClaims, lets the triggers claim, and ends with commit.

@@ -130,8 +130,9 @@ TEST(FrontEnd, TakesNoTrimsFromAnAreaThatLiesOnTheOther) {
 TEST(OlderFIFO, HasItsRequestInTheChipFromTheEnginesCommitOn) {
     tOlderRig rig("PCI-R740");
     const auto task = rig.makeTask(tAITask::kByInterrupt, 2, 10);
-    task->fifo.requestCondition = 1;
-    for (const auto& [threshold, request] : {std::pair{1, 1u}, {0, 3u}}) {
+    task->fifo.requestCondition = nSylP100::tAIFIFOCondition::kHalfFull;
+    for (const auto& [threshold, request] :
+         {std::pair{nSylP100::tAIFIFOThreshold::kHalf, 1u}, {nSylP100::tAIFIFOThreshold::kNone, 3u}}) {
         task->fifo.thresholdSelect = threshold;
         ASSERT_EQ(task->bringUp(), 0);
         rig.board.setLogging(true);

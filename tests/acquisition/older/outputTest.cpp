@@ -36,7 +36,7 @@ TEST(OutputOnDemand, AVoltageStaysUntilTheDriverStartsAnew) {
         EXPECT_EQ(task->control(task->kDACs, 258), 0);
         EXPECT_EQ(task->uncommit(), 0);
 
-        task->dacs.channels[1].record.referenceSource = 1;
+        task->dacs.channels[1].record.referenceSource = nSylP100::kDACSource5V;
         task->dacs.channels[1].record.polarity = 0;
         EXPECT_EQ(task->apply(), 0);
         EXPECT_EQ(task->commit(), -50150);
@@ -107,9 +107,11 @@ TEST(OutputOnDemand, AWriteNeverMeetsThePortsOfATaskThatArms) {
 
 TEST(OutputSinglePoint, AWaitTellsOfAMissedUpdateAndOfNoOther) {
     for (const char* const name : kOneOfEachFIFO)
-        for (const i32 pollingMode : {0, 1})
+        for (const auto pollingMode :
+             {nSylP100::tClockWaitMode::kByInterrupt, nSylP100::tClockWaitMode::kPoll})
             for (const i32 late : {-209802, 209802}) {
-                SCOPED_TRACE(testing::Message() << name << ", polling " << pollingMode << ", " << late);
+                SCOPED_TRACE(testing::Message()
+                             << name << ", polling " << static_cast<i32>(pollingMode) << ", " << late);
                 tOlderRig rig(name);
                 const auto task =
                     rig.makeOutput({.way = kSinglePoint, .channels = {1, 0}, .interval = 20'000});

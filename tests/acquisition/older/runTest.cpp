@@ -401,7 +401,7 @@ TEST(SinglePoint, GivesTheNextOrTheNewestScanAndTellsWhenItWasOverwritten) {
         };
         task->engine.siLoadA = task->engine.siLoadB = 20'000;
         task->immediateTap.primed = 0;
-        task->immediateTap.waiterMode = 2;
+        task->immediateTap.waiterMode = nSylP100::tWaiterMode::kBlocking;
         for (const bool isNewest : {false, true}) {
             task->immediateTap.draining = isNewest;
             ASSERT_EQ(task->bringUp(), 0);

@@ -88,7 +88,8 @@ TEST_F(ImmediateTap, ReadsGroupByGroup) {
     frontEnd.clearChannels(status);
     for (const bool isGroupEnd : {false, true, true, true}) {
         entry.isGroupEnd = isGroupEnd;
-        entry.positiveInput = frontEnd.getChannels().size() == 2 ? tAIChannelEntry::kNoSample : 257;
+        entry.positiveInput =
+            frontEnd.getChannels().size() == 2 ? nSylRLP100::kPointNone : nSylRLP100::kPointGround;
         frontEnd.addChannel(entry, status);
     }
     engine.setReferenceTrigger(19, 0, 0, 0, status);

@@ -51,7 +51,7 @@ TEST_F(DMATap, SaysOnceHowARecordHasEndedThatStaysOnTheBoard) {
     nKvRt110::tSoftwareActionStream events;
     events.registerAction(nKvRt110::kActionDone, status);
     tap.setEventSink(&events);
-    fifo.condition = tBaseAIDeviceFIFO::kHeld;
+    fifo.condition = tAIFIFOCondition::kHeld;
     startRun(tap);
     const struct {
         std::vector<tHandSource*> interrupts;
@@ -173,8 +173,8 @@ class InterruptTap : public tAIRig, public tBaseAIInterruptTap::iDestination {
 };
 
 TEST_F(InterruptTap, MovesBlocksAndThenTheRest) {
-    fifo.condition = tBaseAIDeviceFIFO::kHalfFull;
-    fifo.setWaitThresholdKind(1, status, false);
+    fifo.condition = tAIFIFOCondition::kHalfFull;
+    fifo.setWaitThresholdKind(tAIFIFOThreshold::kHalf, status, false);
     fifo.settings.transferBlock = 16;
     startRun(tap);
     fifo.put(37);

@@ -6,8 +6,6 @@
 namespace nSylP100 {
 namespace {
 
-using tWaitMode = tBaseAIImmediateDMATap::tWaitMode;
-
 // A PCI-R784 that takes a scan of four channels each millisecond. Sample n of a run has the value n.
 class SinglePoint : public testing::Test, public nKvSync100::iSchedulerAction {
   protected:
@@ -45,9 +43,9 @@ class SinglePoint : public testing::Test, public nKvSync100::iSchedulerAction {
 };
 
 TEST_F(SinglePoint, EachReadGivesTheNextScan) {
-    for (const tWaitMode mode : {tWaitMode::kPoll, tWaitMode::kInterrupt, tWaitMode::kYield}) {
+    for (const tWaiterMode mode : {tWaiterMode::kPoll, tWaiterMode::kBlocking, tWaiterMode::kYield}) {
         for (const bool newestOnly : {true, false}) {
-            tap.settings.waitMode = mode;
+            tap.settings.waiterMode = mode;
             tap.settings.newestOnly = newestOnly;
             simulated.arm();
             EXPECT_TRUE(tap.isFirstRead());
@@ -121,8 +119,8 @@ TEST_F(SinglePoint, ARingThatNobodyReadsEndsTheRun) {
 }
 
 TEST_F(SinglePoint, AScanThatDoesNotComeEndsTheRun) {
-    for (const tWaitMode mode : {tWaitMode::kPoll, tWaitMode::kInterrupt}) {
-        tap.settings.waitMode = mode;
+    for (const tWaiterMode mode : {tWaiterMode::kPoll, tWaiterMode::kBlocking}) {
+        tap.settings.waiterMode = mode;
         simulated.arm();
         EXPECT_EQ(0, read());
         simulated.ai.engine->hammerStop(simulated.status);
@@ -153,8 +151,8 @@ TEST_F(SinglePoint, ACancelWakesTheReader) {
       private:
         tBaseAIImmediateDMATap& tap_;
     } canceller(tap);
-    for (const tWaitMode mode : {tWaitMode::kPoll, tWaitMode::kInterrupt}) {
-        tap.settings.waitMode = mode;
+    for (const tWaiterMode mode : {tWaiterMode::kPoll, tWaiterMode::kBlocking}) {
+        tap.settings.waiterMode = mode;
         simulated.arm();
         simulated.ai.engine->hammerStop(simulated.status);
         const auto controller = tThreadControllerFactory::create(canceller, nullptr);
@@ -194,7 +192,7 @@ TEST_F(SinglePoint, ProgramsItsChannelAtCommit) {
         }
         return offsets;
     };
-    tap.settings.waitMode = tWaitMode::kInterrupt;
+    tap.settings.waiterMode = tWaiterMode::kBlocking;
     simulated.board->setLogging(true);
     EXPECT_EQ(getStores(&tBaseAISubsystem::commitAll), (tOffsets{0x0C, 0x14, 0x04, 0x1C, 0x18}));
     EXPECT_EQ(getStores(&tBaseAISubsystem::armAll), (tOffsets{0x30, 0x20, 0x04, 0x00}));

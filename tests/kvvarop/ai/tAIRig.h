@@ -24,7 +24,7 @@ class tHandSource {
   public:
     std::unique_ptr<iInterruptSource> connect() { return std::make_unique<tEnd>(*this); }
     void raise() {
-        if (primary_ != nullptr && isOn && primary_->handlePrimary() == 2)
+        if (primary_ != nullptr && isOn && primary_->handlePrimary() == nKvRtkit100::kSecondaryWanted)
             secondary_->handleSecondary();
     }
 
@@ -98,12 +98,12 @@ class tFakeFIFO final : public tBaseAIDeviceFIFO {
         const std::lock_guard lock(mutex_);
         samples_.clear();
     }
-    u32 getDataInterruptCondition(tStatus2&) override { return condition; }
-    void setDataInterruptCondition(u32 value, tStatus2&, bool) override { condition = value; }
+    tAIFIFOCondition getDataInterruptCondition(tStatus2&) override { return condition; }
+    void setDataInterruptCondition(tAIFIFOCondition value, tStatus2&, bool) override { condition = value; }
     void flushLevels(tStatus2&) override {}
     void releaseLastWords(tStatus2&) override { areLastWordsReleased = true; }
 
-    u32 condition = kNotEmpty;
+    tAIFIFOCondition condition = tAIFIFOCondition::kNotEmpty;
     bool isOverflowing = false, areLastWordsReleased = false;
 
   private:
@@ -169,9 +169,9 @@ class tFakeDataPath final : public iAIDataPath {
 class tAIRig : public testing::Test {
   protected:
     tAIRig() {
-        engine.setTimingMode(tBaseAITimingControllerPrimitive::kSampleClocked, status);
+        engine.setTimingMode(tAITimingMode::kSampleClocked, status);
         engine.setReferenceTrigger(31, 1, 0, 0, status);
-        engine.setAcquisitionKind(tBaseAITimingControllerPrimitive::kFinite, status);
+        engine.setAcquisitionKind(tAIAcquisitionKind::kFinite, status);
         engine.setScanCount(1000, status);
     }
     ~tAIRig() override { EXPECT_EQ(0, status.code) << status.getFile() << " " << status.getLine(); }

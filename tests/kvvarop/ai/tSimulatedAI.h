@@ -84,10 +84,11 @@ struct tSimulatedAI {
         using tEngine = tBaseAITimingControllerPrimitive;
         constexpr u32 kNotSet = tEngine::kNotSet;
         tEngine& engine = *ai.engine;
-        engine.setTimingMode(tEngine::kSampleClocked, status);
+        engine.setTimingMode(tAITimingMode::kSampleClocked, status);
         engine.setSILoadA(ticks, status);
         engine.setSILoadB(ticks, status);
-        engine.setAcquisitionKind(scans == 0 ? tEngine::kContinuous : tEngine::kFinite, status);
+        engine.setAcquisitionKind(scans == 0 ? tAIAcquisitionKind::kContinuous : tAIAcquisitionKind::kFinite,
+                                  status);
         engine.setPostTriggerCount(preTriggerScans, status);
         engine.setScanCount(scans, status);
         engine.setReferenceTrigger(31, 1, kNotSet, kNotSet, status);

@@ -11,6 +11,8 @@ namespace {
 
 using nKvDiag100::tStatus2;
 using tBase = nSylP100::tBaseAITimingControllerPrimitive;
+using nSylP100::tAIAcquisitionKind;
+using nSylP100::tAITimingMode;
 using tEngine = nSylP100::tTarselAITimingControllerPrimitive;
 
 constexpr u32 kNotSet = tBase::kNotSet;
@@ -27,8 +29,8 @@ class tTimingEngine : public testing::Test {
   protected:
     u32 get(u32 offset, u32 width = 16) { return board.getOutput(0, offset, width); }
     void setFinite(u32 scans, u32 preTriggerScans = 0) {
-        engine.setTimingMode(tBase::kSampleClocked, status);
-        engine.setAcquisitionKind(tBase::kFinite, status);
+        engine.setTimingMode(tAITimingMode::kSampleClocked, status);
+        engine.setAcquisitionKind(tAIAcquisitionKind::kFinite, status);
         engine.setScanCount(scans, status);
         engine.setPostTriggerCount(preTriggerScans, status);
         engine.setSILoadA(2000, status);
@@ -92,7 +94,7 @@ TEST_F(tTimingEngine, ARecordIsCountedAsItsSettingsSay) {
     EXPECT_EQ(get(0x17E) >> 7 & 0xFF, 3u | 7 << 5);  // the reference trigger, a falling edge
     engine.uncommit(status);
 
-    engine.setAcquisitionKind(tBase::kContinuous, status);
+    engine.setAcquisitionKind(tAIAcquisitionKind::kContinuous, status);
     engine.commit(status);
     EXPECT_EQ(get(0x118) & 3, 2u);
     EXPECT_EQ(status.code, 0);
@@ -100,9 +102,9 @@ TEST_F(tTimingEngine, ARecordIsCountedAsItsSettingsSay) {
 
 // The simulated board would not mind another order; the chip may. What has not changed is not stored again.
 TEST_F(tTimingEngine, StoresWhatTheChipExpectsInItsOrder) {
-    constexpr u32 kRecord = tBase::kSampleClocked, kScan = tBase::kTriggeredScans;
+    constexpr tAITimingMode kRecord = tAITimingMode::kSampleClocked, kScan = tAITimingMode::kTriggeredScans;
     const struct {
-        u32 mode;
+        tAITimingMode mode;
         void (tBase::*step)(tStatus2&);
         std::string stores;  // offset=value, and the bracket of a configuration
     } steps[] = {
@@ -230,7 +232,7 @@ TEST_F(tTimingEngine, ATimedLoopIsWokenAtEachScan) {
         std::string log;
     } action;
     setFinite(10);
-    engine.setTimedLoopAttachKind(tBase::kAtSampleEnd);
+    engine.setTimedLoopAttachKind(nSylP100::tTimedLoopKind::kAtSampleEnd);
     engine.setSampleEndPeriod(7, status);
     engine.setSchedulerAction(&action);
     engine.commit(status);

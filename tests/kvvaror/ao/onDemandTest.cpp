@@ -5,12 +5,16 @@
 namespace nSylR100 {
 namespace {
 
+using nSylP100::tDACSource;
+using enum nSylP100::tDACSource;
+
 constexpr i16 kFiveVolts = 16222;
 
 TEST(OnDemand, AVoltageFollowsItsReferenceAndStaysUntilTheDriverGoes) {
     tOutputBoard board;
     EXPECT_EQ(board->getOutput(0), 0);
-    for (const auto& [reference, volts] : {std::pair{0, 5.00007}, {1, 2.50004}, {5, 1.00001}}) {
+    for (const auto& [reference, volts] :
+         {std::pair{kDACSource10V, 5.00007}, {kDACSource5V, 2.50004}, {kDACSource2V, 1.00001}}) {
         tAOTask task(kDevice, {});
         task.dacs.channels[0].record.referenceSource = reference;
         prepare(task);
@@ -54,11 +58,15 @@ TEST(OnDemand, TasksShareOutTheChannels) {
 
 TEST(OnDemand, ARefusedChannelUncommitsThoseBeforeItAndChangesNoVoltage) {
     struct tCase {
-        i32 reference, offset, code;
+        tDACSource reference, offset;
+        i32 code;
     };
     tOutputBoard board(tModel::kR784);
-    for (const tCase each :
-         {tCase{10, 7, -200153}, {2, 7, -200153}, {5, 0, -200269}, {5, 6, -200268}, {5, 10, -224604}}) {
+    for (const tCase each : {tCase{kDACSourceAO2, kDACSourceGround, -200153},
+                             {kDACSourceExternal, kDACSourceGround, -200153},
+                             {kDACSource2V, kDACSource10V, -200269},
+                             {kDACSource2V, kDACSource1V, -200268},
+                             {kDACSource2V, kDACSourceAO2, -224604}}) {
         tAOTask task(kDevice, {.way = kAllAtOnce, .channels = {0, 2}});
         task.dacs.channels[1].record.referenceSource = each.reference;
         task.dacs.channels[1].record.offsetSource = each.offset;
@@ -73,8 +81,8 @@ TEST(OnDemand, ARefusedChannelUncommitsThoseBeforeItAndChangesNoVoltage) {
 TEST(OnDemand, OtherOutputsAsReferenceAndOffsetAreCountedWithoutTheOwn) {
     tOutputBoard board(tModel::kR784);
     tAOTask task(kDevice, {.channels = {2}});
-    task.dacs.channels[0].record.referenceSource = 11;
-    task.dacs.channels[0].record.offsetSource = 9;
+    task.dacs.channels[0].record.referenceSource = kDACSourceAO3;
+    task.dacs.channels[0].record.offsetSource = kDACSourceAO1;
     EXPECT_EQ(task.bringUp(), 0);
     board->setLogging(true);
     EXPECT_EQ(task.commit(), 0);
@@ -115,7 +123,7 @@ TEST(OnDemand, WhatMakesNoSenseIsRefused) {
 
 // ---- One value for each clock
 
-class SinglePoint : public testing::TestWithParam<i32> {
+class SinglePoint : public testing::TestWithParam<tClockWaitMode> {
   protected:
     SinglePoint() { task.clockWait.wfnscRecord.pollingMode = GetParam(); }
     i32 wait() { return task.control(task.kClockWait, 400); }
@@ -123,7 +131,8 @@ class SinglePoint : public testing::TestWithParam<i32> {
     tOutputBoard board;
     tAOTask task{kDevice, {.way = kSinglePoint, .channels = {1, 0}, .interval = 20'000}};
 };
-INSTANTIATE_TEST_SUITE_P(ByEventAndPolling, SinglePoint, testing::Values(0, 1));
+INSTANTIATE_TEST_SUITE_P(ByEventAndPolling, SinglePoint,
+                         testing::Values(tClockWaitMode::kByInterrupt, tClockWaitMode::kPoll));
 
 TEST_P(SinglePoint, ALoopPutsOutOneValueForEachClock) {
     task.timing.timingRecord.startDelay = 20'000;

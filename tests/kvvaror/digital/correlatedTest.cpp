@@ -231,7 +231,7 @@ TEST_F(Correlated, TimeStampsFollowTheSamplesThatWereRead) {
     tCorrelatedTask input(kDevice, {.way = kOnDemand});
     tCDIImmediateTapSettings tap;
     tap.primitiveId = {kDevice, "CDIImmediateTap", 0};
-    tap.sampleMode = 0;
+    tap.sampleMode = tCDIOSampleMode::kContinuous;
     tap.samplePeriod = tHostTimeAbsolute::fromCount(1, kTimeMilliseconds, nullptr);
     ASSERT_EQ(input.commit(), 0);
     ASSERT_EQ(input.file(input.kTap, tap, "nSylR100::tBaseCDIImmediateTapSupervisor"), 0);

@@ -9,7 +9,7 @@ namespace {
 struct tTriggerTask : tBlockTask<tAnalogTriggerSettings> {
     tTriggerTask(i32 mode, u16 upper, u16 lower, u32 channel = 1)
         : tBlockTask("AnalogTrigger", "nSylR100::tBaseAnalogTriggerSupervisor") {
-        settings.triggerMode = mode;
+        settings.triggerMode = static_cast<nSylP100::tComparatorMode>(mode);
         settings.upperThreshold = upper;
         settings.lowerThreshold = lower;
         settings.channel = channel;
@@ -104,7 +104,10 @@ TEST(AnalogTrigger, EveryEndLeavesItOffAndFree) {
             EXPECT_EQ(trigger.apply(), 0);
             trigger.release();
         } else {
-            end == kBadMode ? trigger.settings.triggerMode = 5 : trigger.settings.channel = 4;
+            if (end == kBadMode)
+                trigger.settings.triggerMode = nSylP100::tComparatorMode{5};
+            else
+                trigger.settings.channel = 4;
             EXPECT_EQ(trigger.run({1}), end == kBadMode ? -50150 : -50005);
         }
         EXPECT_EQ(rig.getStored(0x17A) & 0x28, 0);

@@ -17,7 +17,7 @@ struct tCountingHandler : nKvRtkit100::iInterruptHandler, nKvRtkit100::iSecondar
     }
     void handleSecondary() override { ++secondaries; }
 
-    u32 answer = 2;
+    u32 answer = nKvRtkit100::kSecondaryWanted;
     std::function<void()> action;
     std::atomic<u32> primaries = 0, secondaries = 0;
     std::array<u64, 4> times{};

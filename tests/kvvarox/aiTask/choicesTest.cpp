@@ -88,7 +88,7 @@ TEST(Choices, TheWaitModeReachesTheStreamOrTheTap) {
     rig.set(kInputBufferSize, 0);
     rig.set(kReadWaitMode, kWaitYield);
     ASSERT_EQ(rig.verify(), 0);
-    EXPECT_EQ(rig.findBlock<tAIImmediateTapSettings>()->waiterMode, 3u);
+    EXPECT_EQ(rig.findBlock<tAIImmediateTapSettings>()->waiterMode, nSylP100::tWaiterMode::kYield);
     EXPECT_EQ(rig.findBlock<tAIImmediateTapSettings>()->timeValue.words,
               (std::array<u32, 4>{0, 0x40000000, 0, 0}));
 
@@ -142,7 +142,8 @@ TEST(Choices, CountsAndOptionsReachTheTimingEngine) {
     ASSERT_EQ(rig.verify(), 0);
     const auto& engine = *rig.findBlock<tAITimingControllerSettings>();
     EXPECT_EQ(engine.auxiliaryCount, 0x80000001);
-    EXPECT_EQ(std::pair(engine.schedulerActionID, engine.timedLoopAttachKind), std::pair(5u, 1u));
+    EXPECT_EQ(std::pair(engine.schedulerActionID, engine.timedLoopAttachKind),
+              std::pair(5u, nSylP100::tTimedLoopKind::kAtSampleStart));
     EXPECT_EQ(rig.get(kMaximumSampleRate), 5e6);
 }
 

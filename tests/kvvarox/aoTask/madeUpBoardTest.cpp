@@ -148,7 +148,7 @@ TEST(MadeUpOutput, WhatIsLeftOpenFollowsFromWhatIsGiven) {
         if (row.code != 0)
             continue;
         const auto get = [&](auto id) { return output.find(id).getCoercedValue(); };
-        const nSylP100::tAODACChannelRecord record = output.channel->getDACChannelRecord(0).record;
+        const nSylP100::tAODACChannelRecord record = output.channel->getDACChannelRecord({}).record;
         EXPECT_EQ((tRangeCase::tOutcome{get(kAOMinimum), get(kAOMaximum), get(kAOReferenceValue),
                                         get(kAORangeLow), get(kAORangeHigh), record.polarity,
                                         record.referenceSource, record.offsetSource}),
@@ -195,7 +195,7 @@ TEST(MadeUpOutput, AnExternalSourceIsATerminalOfThisBoardButNotItsOwnOutput) {
                 continue;
             }
             ASSERT_EQ(output.status.code, 0);
-            const nSylP100::tAODACChannelRecord record = output.channel->getDACChannelRecord(0).record;
+            const nSylP100::tAODACChannelRecord record = output.channel->getDACChannelRecord({}).record;
             EXPECT_EQ(isOffset ? record.offsetSource : record.referenceSource, row.source);
             EXPECT_EQ(output.find(terminal).getCoercedValue(), row.coerced);
         }

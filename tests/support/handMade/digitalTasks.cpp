@@ -231,7 +231,10 @@ i32 tCorrelatedTask::fileDMA() {
 }
 
 i32 tCorrelatedTask::fileTap() {
-    const i32 mode = plan.isResident ? 2 : plan.total != 0;
+    using nSylP100::tCDIOSampleMode;
+    const tCDIOSampleMode mode = plan.isResident   ? tCDIOSampleMode::kResident
+                                 : plan.total != 0 ? tCDIOSampleMode::kFinite
+                                                   : tCDIOSampleMode::kContinuous;
     const u32 half = (plan.fifoSize + 1) / 2,
               requestCount = plan.way == kByInterruptAtEach ? plan.fifoSize : half;
     const auto fileDMATap = [&](auto& tap) {
@@ -258,7 +261,7 @@ i32 tCorrelatedTask::fileTap() {
         nSylR100::tCDIDMATapSettings input;
         nSylR100::tCDODMATapSettings output;
         output.sampleCount = static_cast<i32>(plan.isResident ? plan.bufferSize : plan.total);
-        output.fifoRequestCount = mode != 0 ? static_cast<i32>(requestCount) : 0;
+        output.fifoRequestCount = mode != tCDIOSampleMode::kContinuous ? static_cast<i32>(requestCount) : 0;
         return plan.isOutput ? fileDMATap(output) : fileDMATap(input);
     }
     if (plan.way == kOnDemand) {

@@ -100,13 +100,15 @@ class tAITask {
             frontEnd.channels.back().isGroupEnd = channel + 1 == channels;
         }
         engine.sourcesEnabled = 1;
-        engine.timingMode = 3;
+        engine.timingMode = tAITimingMode::kSampleClocked;
         engine.siLoadA = engine.siLoadB = 2000;  // of 20 MHz
-        engine.acquisitionKind = scans == 0 ? 1 : 2;
+        engine.acquisitionKind = scans == 0 ? tAIAcquisitionKind::kContinuous : tAIAcquisitionKind::kFinite;
         engine.scanCount = scans;
         engine.scanStop = {31, 1, -1, -1};
         fifo.dualLevel = way == kByDMA;
-        fifo.fifoMode = way == kByDMA ? 2 : way == kByInterrupt ? 1 : 0;
+        fifo.fifoMode = way == kByDMA         ? tAIFIFOMode::kByDMA
+                        : way == kByInterrupt ? tAIFIFOMode::kByInterrupt
+                                              : tAIFIFOMode::kByReading;
 
         const u32 scanSize = channels * 2;
         const bool isContinuous = scans == 0;

@@ -12,7 +12,9 @@ namespace nSylR100 {
 tAOTask::tAOTask(const nKvBroker100::tGUID& device, const tPlan& plan) : plan(plan) {
     tStatus2 status;
     runtime = nKvRt110::tRuntimeFactory::createRuntime("", status);
-    const i32 updateMode = plan.way == kOnDemand ? 0 : isBuffered() ? 1 : 2;
+    const nSylP100::tDACUpdateMode updateMode = plan.way == kOnDemand ? nSylP100::kDACUpdateAtOnce
+                                                : isBuffered()        ? nSylP100::kDACUpdateFromFIFO
+                                                                      : nSylP100::kDACUpdateByClock;
     for (const u32 number : plan.channels)
         dacs.channels.push_back({{.channel = number, .updateMode = updateMode}, {device, "AODAC", number}});
     immediateWriter.stride = 2;

@@ -11,27 +11,36 @@
 namespace nSylP100 {
 
 using namespace nSylRLP100::nQRT;
+using enum nSylRLP100::tInputPoint;
 using nKvDiag100::tStatus2;
 using nSylRLP100::tAIRecord;
 
 namespace {
 
-constexpr i32 kFirstInternalSelection = 256;
+constexpr i32 kFirstInternalSelection = kPointOutputGround;
 
 // clang-format off
 constexpr tSylvarBaseAIScanningFrontEndPrimitive::tInternalInput kLegacyInputs[] = {
-    {256, 256,  0}, {256, 257,  1},
-    {257, 257,  0},
-    {261, 257,  5}, {261, 261,  4},
-    {300, 256,  2}, {300, 261,  6},
-    {301, 256,  3}, {301, 261,  7},
+    {kPointOutputGround, kPointOutputGround,  0},
+    {kPointOutputGround, kPointGround,        1},
+    {kPointGround,       kPointGround,        0},
+    {kPointReference,    kPointGround,        5},
+    {kPointReference,    kPointReference,     4},
+    {kPointOutput0,      kPointOutputGround,  2},
+    {kPointOutput0,      kPointReference,     6},
+    {kPointOutput1,      kPointOutputGround,  3},
+    {kPointOutput1,      kPointReference,     7},
 };
 constexpr tSylvarBaseAIScanningFrontEndPrimitive::tInternalInput kNonLegacyInputs[] = {
-    {257, 257,  0}, {257, 272, 14},
-    {261, 257,  2}, {261, 272, 10},
-    {264, 257,  1, true},
-    {271, 257,  4}, {271, 272, 12},
-    {272, 257,  5}, {272, 272, 13},
+    {kPointGround,      kPointGround,   0},
+    {kPointGround,      kPointHighPWM, 14},
+    {kPointReference,   kPointGround,   2},
+    {kPointReference,   kPointHighPWM, 10},
+    {kPointThermometer, kPointGround,   1, true},
+    {kPointMiddlePWM,   kPointGround,   4},
+    {kPointMiddlePWM,   kPointHighPWM, 12},
+    {kPointHighPWM,     kPointGround,   5},
+    {kPointHighPWM,     kPointHighPWM, 13},
 };
 // clang-format on
 
@@ -115,7 +124,7 @@ void tSylvarBaseAIScanningFrontEndPrimitive::loadTrims(const tAIChannelEntry& en
 void tSylvarBaseAIScanningFrontEndPrimitive::describeInput(u32 channelOrCode, const tSelection& selection,
                                                            tStatus2& status) {
     board_.setField(kScanEntryChannel, channelOrCode, &status);
-    board_.writeField(kSeesConnector, selection.seesConnector, &status, true);
+    board_.writeField(kSeesConnector, selection.seesConnector, &status, nKvChip100::kForced);
 }
 
 void tSylvarBaseAIScanningFrontEndPrimitive::setRange(const tAIChannelEntry& entry, tStatus2& status) {
@@ -125,7 +134,7 @@ void tSylvarBaseAIScanningFrontEndPrimitive::setRange(const tAIChannelEntry& ent
 }
 
 void tSylvarBaseAIScanningFrontEndPrimitive::appendEntry(tStatus2& status) {
-    board_.flush(kScanEntry, &status, true);
+    board_.flush(kScanEntry, &status, nKvChip100::kForced);
 }
 
 // ---- Boards with relays
@@ -183,8 +192,9 @@ void tLegacyNPAIScanningFrontEndPrimitive::issueConvert(tStatus2& status) {
     map.writeField(nKvQrt200::kConvertPolarity, 0, &status);
     for (u32 pulse = 0; pulse < kPulses; ++pulse) {
         map.writeField(nKvQrt200::kConvertOutput,
-                       output == kOutputActiveLow ? kOutputActiveHigh : kOutputActiveLow, &status, true);
-        map.writeField(nKvQrt200::kConvertOutput, output, &status, true);
+                       output == kOutputActiveLow ? kOutputActiveHigh : kOutputActiveLow, &status,
+                       nKvChip100::kForced);
+        map.writeField(nKvQrt200::kConvertOutput, output, &status, nKvChip100::kForced);
     }
     map.writeRegister(nKvQrt200::kAIMode1, mode, &status);
 }
@@ -193,7 +203,7 @@ void tLegacyNPAIScanningFrontEndPrimitive::programEntry(const tAIChannelEntry& e
                                                         const tSelection& selection, tStatus2& status) {
     switchRelays(entry, selection, kScanEntryLegCoupling, status);
     if (!selection.seesConnector)
-        board_.writeField(kLegInputChannel, entry.channel, &status, true);
+        board_.writeField(kLegInputChannel, entry.channel, &status, nKvChip100::kForced);
     loadTrims(entry, selection, 0, status);
     describeInput(selection.code, selection, status);
     setRange(entry, status);
@@ -238,7 +248,7 @@ void tLegacyPellumAIScanningFrontEndPrimitive::finishList(const tSelection& last
     if (board_.readField(kNeedsLongSettling, &status) != 0)
         settling_.note(kLongSettling);
     if (!last.seesConnector)
-        board_.writeField(kInputCode, last.code, &status, true);
+        board_.writeField(kInputCode, last.code, &status, nKvChip100::kForced);
     noteSource(last);
     tLegacyAIScanningFrontEndPrimitive::finishList(last, status);
 }
@@ -279,7 +289,7 @@ void tNonLegacyAIScanningFrontEndPrimitive::connect(const tSelection& selection,
             changeMode(kLeaveInternalMode, times_.toConnector, status);
         return;
     }
-    board_.writeField(kInputCode, selection.code, &status, true);
+    board_.writeField(kInputCode, selection.code, &status, nKvChip100::kForced);
     if (board_.readField(kIsInInternalMode, &status) == 0)
         changeMode(kEnterInternalMode, times_.toInternalSource, status);
     if (std::exchange(inputCode_, selection.code) != selection.code)

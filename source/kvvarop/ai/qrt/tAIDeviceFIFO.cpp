@@ -50,7 +50,7 @@ u32 tAIDeviceFIFO::readWords(u16* destination, u32 count, tStatus2& status) {
 
 u32 tAIDeviceFIFO::read(u16* destination, u32 count, tStatus2& status) {
     u32 done = readWords(destination, count, status);
-    while (done < count && !isEmpty(status, true) && status.code >= 0) {
+    while (done < count && !isEmpty(status, kCountsSingleSample) && status.code >= 0) {
         if (isEmpty(status, false)) {  // a single sample, whose partner has not come meanwhile
             if (!isPlain_)
                 board_.writeField(kTakeSingleSample, 1, &status);
@@ -78,7 +78,7 @@ void tAIDeviceFIFO::clear(tStatus2& status) {
     words_.clear();
     if (isPlain_)
         return chip_.strobeSync(nKvQrt200::tQRTHelper::kEmptyAIFIFO, status);
-    if (!isEmpty(status, true))
+    if (!isEmpty(status, kCountsSingleSample))
         board_.writeField(kTakeSingleSample, 1, &status);
     board_.writeField(kEmptyAIFIFO, 0, &status);
     requestEmpty(true, status);
@@ -97,13 +97,14 @@ void tAIDeviceFIFO::requestEmpty(bool on, tStatus2& status) {
 // ---- Levels
 
 // Without levels of its own the FIFO knows only the conditions that the chip has.
-u32 tAIDeviceFIFO::getDataInterruptCondition(tStatus2& status) {
+tAIFIFOCondition tAIDeviceFIFO::getDataInterruptCondition(tStatus2& status) {
     if (status.code < 0)
-        return 0xFFFFFFFF;
-    return settings.usesDualLevels || condition_ <= kFull ? condition_ : kNotEmpty;
+        return tAIFIFOCondition::kUnknown;
+    return settings.usesDualLevels || condition_ <= tAIFIFOCondition::kFull ? condition_
+                                                                            : tAIFIFOCondition::kNotEmpty;
 }
 
-void tAIDeviceFIFO::setDataInterruptCondition(u32 condition, tStatus2& status, bool flushesNow) {
+void tAIDeviceFIFO::setDataInterruptCondition(tAIFIFOCondition condition, tStatus2& status, bool flushesNow) {
     if (status.code < 0)
         return;
     condition_ = condition;
@@ -114,9 +115,9 @@ void tAIDeviceFIFO::setDataInterruptCondition(u32 condition, tStatus2& status, b
 
 u32 tAIDeviceFIFO::getRequest() const {
     switch (condition_) {
-        case kHalfFull:
+        case tAIFIFOCondition::kHalfFull:
             return waitsForLevel() ? nKvQrt200::kFromHalfFull : nKvQrt200::kFromHalfFullUntilEmpty;
-        case kFull: return nKvQrt200::kWhileFull;
+        case tAIFIFOCondition::kFull: return nKvQrt200::kWhileFull;
         default: return nKvQrt200::kWhileNotEmpty;
     }
 }
@@ -129,11 +130,11 @@ void tAIDeviceFIFO::stageRequest(tStatus2& status) {
 void tAIDeviceFIFO::flushLevels(tStatus2& status) {
     chip_.configure(status,
                     [&] { chip_.getMap().writeField(nKvQrt200::kAIFIFORequest, getRequest(), &status); });
-    const u32 level = condition_ == kHalfFull ? (getDepth() + 1) / 2
-                      : condition_ == kFull   ? getDepth()
-                      : condition_ == kCustom ? settings.customDataLevel
-                                              : kHalfFullWords.mask();
-    const bool isEager = condition_ == kNotEmpty;
+    const u32 level = condition_ == tAIFIFOCondition::kHalfFull ? (getDepth() + 1) / 2
+                      : condition_ == tAIFIFOCondition::kFull   ? getDepth()
+                      : condition_ == tAIFIFOCondition::kCustom ? settings.customDataLevel
+                                                                : kHalfFullWords.mask();
+    const bool isEager = condition_ == tAIFIFOCondition::kNotEmpty;
     if (!isPlain_) {
         board_.writeField(kHalfFullWords, isEager ? kEagerHalfFull : level, &status);
         halfFullWords_ = board_.getField(kHalfFullWords, nullptr);

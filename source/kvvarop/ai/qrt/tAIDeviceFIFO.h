@@ -28,8 +28,9 @@ class tAIDeviceFIFO final : public tBaseAIDeviceFIFO {
     void clear(nKvDiag100::tStatus2& status) override;
     void releaseLastWords(nKvDiag100::tStatus2& status) override;
 
-    u32 getDataInterruptCondition(nKvDiag100::tStatus2& status) override;
-    void setDataInterruptCondition(u32 condition, nKvDiag100::tStatus2& status, bool flushesNow) override;
+    tAIFIFOCondition getDataInterruptCondition(nKvDiag100::tStatus2& status) override;
+    void setDataInterruptCondition(tAIFIFOCondition condition, nKvDiag100::tStatus2& status,
+                                   bool flushesNow) override;
     void flushLevels(nKvDiag100::tStatus2& status) override;
 
   private:
@@ -47,7 +48,7 @@ class tAIDeviceFIFO final : public tBaseAIDeviceFIFO {
     const bool isPlain_;
     const bool isSimulated_;  // its quiet memory would read as a FIFO that never runs empty
     tAIDataRegister words_;
-    u32 condition_ = kNotEmpty;
+    tAIFIFOCondition condition_ = tAIFIFOCondition::kNotEmpty;
     u32 halfFullWords_;  // as the hardware has it
 };
 

@@ -20,7 +20,7 @@ tAIDeviceFIFOWPellum::tAIDeviceFIFOWPellum(const tGeometry& geometry, const nSyl
       isSimulated_(isSimulated) {
     if (window.blockSizeInBytes != kBlockSamples * sizeof(u16))
         raise(status, kStatusInconsistent);
-    fpga_.writeRegister(kInputControl, 0, &status, true);
+    fpga_.writeRegister(kInputControl, 0, &status, nKvChip100::kForced);
     fpga_.writeField(kInputOption, 1, &status);
     fpga_.writeField(kInputLevelInBytes, geometry.size, &status);
     fpga_.writeField(kInputSizeInBytes, geometry.size, &status);
@@ -43,7 +43,7 @@ void tAIDeviceFIFOWPellum::program(tStatus2& status) {
 
 // A record that is held goes by DMA only when it is complete.
 void tAIDeviceFIFOWPellum::setRunning(bool on, tStatus2& status) {
-    if (on && settings.mode == kByDMA && !overwrites())
+    if (on && settings.mode == tAIFIFOMode::kByDMA && !overwrites())
         control(kInputDMA, 1, status);
     control(kInputRuns, on, status);
     if (!on)
@@ -119,7 +119,8 @@ bool tAIDeviceFIFOWPellum::isEmpty(tStatus2& status, bool countsSingleSample) {
 
 // ---- Levels
 
-void tAIDeviceFIFOWPellum::setDataInterruptCondition(u32 condition, tStatus2& status, bool flushesNow) {
+void tAIDeviceFIFOWPellum::setDataInterruptCondition(tAIFIFOCondition condition, tStatus2& status,
+                                                     bool flushesNow) {
     if (status.code < 0)
         return;
     condition_ = condition;
@@ -128,9 +129,9 @@ void tAIDeviceFIFOWPellum::setDataInterruptCondition(u32 condition, tStatus2& st
 }
 
 void tAIDeviceFIFOWPellum::flushLevels(tStatus2& status) {
-    const u32 level = condition_ == kNotEmpty || condition_ == kHeld ? 0
-                      : condition_ == kHalfFull                      ? window_.halfLevelInBytes
-                                                                     : kInputLevelInBytes.mask();
+    const u32 level = condition_ == tAIFIFOCondition::kNotEmpty || condition_ == tAIFIFOCondition::kHeld ? 0
+                      : condition_ == tAIFIFOCondition::kHalfFull ? window_.halfLevelInBytes
+                                                                  : kInputLevelInBytes.mask();
     fpga_.writeField(kInputLevelInBytes, level, &status);
 }
 

@@ -34,16 +34,17 @@ class tAIDeviceFIFOWPellum final : public tBaseAIDeviceFIFO {
     u32 getLeastAtOverflow() const override { return getCapacity() - kBlockSamples; }
     u32 getMostPerInterrupt() const override;
 
-    u32 getDataInterruptCondition(nKvDiag100::tStatus2& status) override {
-        return status.code < 0 ? 0xFFFFFFFF : condition_;
+    tAIFIFOCondition getDataInterruptCondition(nKvDiag100::tStatus2& status) override {
+        return status.code < 0 ? tAIFIFOCondition::kUnknown : condition_;
     }
-    void setDataInterruptCondition(u32 condition, nKvDiag100::tStatus2& status, bool flushesNow) override;
+    void setDataInterruptCondition(tAIFIFOCondition condition, nKvDiag100::tStatus2& status,
+                                   bool flushesNow) override;
     void flushLevels(nKvDiag100::tStatus2& status) override;
 
   private:
     static constexpr u32 kBlockSamples = tAIDataRegister::kMostHeld;
 
-    bool overwrites() const override { return condition_ == kHeld; }
+    bool overwrites() const override { return condition_ == tAIFIFOCondition::kHeld; }
     void program(nKvDiag100::tStatus2& status) override;
     void setRunning(bool on, nKvDiag100::tStatus2& status) override;
     void control(nSylRLP100::nQRT::tInputField field, u32 value, nKvDiag100::tStatus2& status);
@@ -55,7 +56,7 @@ class tAIDeviceFIFOWPellum final : public tBaseAIDeviceFIFO {
     nKvQrt200::tInterruptDispatcher& chip_;
     tAIDataRegister words_;
     const bool isSimulated_;
-    u32 condition_ = kNotEmpty;
+    tAIFIFOCondition condition_ = tAIFIFOCondition::kNotEmpty;
 };
 
 }  // namespace nSylP100

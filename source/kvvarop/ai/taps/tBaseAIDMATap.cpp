@@ -70,7 +70,7 @@ void tBaseAIDMATap::onRecordEnd(tStatus2& status) {
 
 bool tBaseAIDMATap::isRecordHeld() {
     tStatus2 dropped;
-    return fifo_.getDataInterruptCondition(dropped) == tBaseAIDeviceFIFO::kHeld;
+    return fifo_.getDataInterruptCondition(dropped) == tAIFIFOCondition::kHeld;
 }
 
 // When a record was cut off, the board's memory may also hold samples of earlier runs, so DMA takes nothing

@@ -82,7 +82,7 @@ void tBaseAIImmediateDMATap::onAttach(tStatus2& status) {
     const auto sampled = std::count_if(channels.begin(), channels.end(), [](const tAIChannelEntry& channel) {
         return channel.producesSample();
     });
-    if (timing.timingMode == tEngine::kOnDemand)
+    if (timing.timingMode == tAITimingMode::kOnDemand)
         samplesPerScan_ = 1;
     else if (scanStop == tEngine::kSoftwareStop)
         samplesPerScan_ = static_cast<u32>(sampled) * timing.divisor;
@@ -107,8 +107,8 @@ void tBaseAIImmediateDMATap::onCommit(tStatus2& status) {
         return;
     tScanRing::tHeader& header = ring_.getHeader();
     header.newestOnly = settings.newestOnly;
-    header.waitsForInterrupt = settings.waitMode == tWaitMode::kInterrupt;
-    header.yields = settings.waitMode == tWaitMode::kYield;
+    header.waitsForInterrupt = settings.waiterMode == tWaiterMode::kBlocking;
+    header.yields = settings.waiterMode == tWaiterMode::kYield;
     header.checksLateness = settings.checksLateness;
     header.exemptReads = settings.exemptReads;
     header.latenessIsWarning = settings.latenessIsWarning;
@@ -135,10 +135,11 @@ void tBaseAIImmediateDMATap::onArm(tStatus2& status) {
     isFirstRead_ = true;
     if (!isChannelProgrammed_)  // the end of the last run has reset it
         buildChannelProgram(status);
-    map_->writeRegister(kMemoryLimit, ring_.getLastAddress(ring_.getPrevious(0)), &status, true);
+    map_->writeRegister(kMemoryLimit, ring_.getLastAddress(ring_.getPrevious(0)), &status,
+                        nKvChip100::kForced);
     if (schedulerAction_ != nullptr)
         schedulerAction_->arm(status);
-    map_->writeRegister(kLinkAddress, ring_.getChainAddress(), &status, true);
+    map_->writeRegister(kLinkAddress, ring_.getChainAddress(), &status, nKvChip100::kForced);
     path_.selectDMAChannel(channelNumber_, status);
     if (status.code < 0)
         return;
@@ -350,7 +351,8 @@ bool tBaseAIImmediateDMATap::takeByPosition(u16* destination, bool& isOnTime, tS
 
     ring_.copyScan(scan, destination);
     scansPassed_ += ring_.getDistance(readPosition_, next);
-    if (scansPassed_ == getRecordLength() && hasWholeRecord(status) && !fifo_.isEmpty(status, true)) {
+    if (scansPassed_ == getRecordLength() && hasWholeRecord(status) &&
+        !fifo_.isEmpty(status, tBaseAIDeviceFIFO::kCountsSingleSample)) {
         // DMA leaves the last of an odd number of samples alone. The reader fetches it, but not before DMA is
         // off, which would otherwise take it away.
         path_.selectDMAChannel(iAIDataPath::kNoChannel, status);
@@ -361,7 +363,7 @@ bool tBaseAIImmediateDMATap::takeByPosition(u16* destination, bool& isOnTime, tS
     readPosition_ = next;
     if (map_->readField(kHasOverrun, &status) != 0)
         raise(status, kStatusOverwritten);
-    map_->writeRegister(kMemoryLimit, ring_.getLastAddress(scan), &status, true);
+    map_->writeRegister(kMemoryLimit, ring_.getLastAddress(scan), &status, nKvChip100::kForced);
     return status.code >= 0;
 }
 

@@ -16,10 +16,9 @@ namespace nSylP100 {
 // reader gets the next or the newest one without touching the FIFO.
 class tBaseAIImmediateDMATap final : public tBaseAIRunTap, private iBusInterruptResolver {
   public:
-    enum class tWaitMode : u32 { kPoll = 1, kInterrupt = 2, kYield = 3 };
     struct tSettings {
         bool newestOnly = true;  // else a read takes the oldest unread scan
-        tWaitMode waitMode = tWaitMode::kPoll;
+        tWaiterMode waiterMode = tWaiterMode::kPoll;
         bool checksLateness = true;  // a read is late when it has missed a scan, or the next one has begun
         bool latenessIsWarning = false;
         u32 exemptReads = 100;  // one more read than this after arm is never late

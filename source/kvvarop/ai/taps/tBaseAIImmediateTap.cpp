@@ -75,7 +75,7 @@ void tBaseAIImmediateTap::buildScanTable(tStatus2& status) {
 
     scanTable_.clear();
     tryAllocate(&status.code, [&] {
-        if (timing.timingMode == tEngine::kOnDemand) {
+        if (timing.timingMode == tAITimingMode::kOnDemand) {
             scanTable_.push_back(1);
         } else if (scanStop == 0) {
             for (const tAIChannelEntry& channel : frontEnd_.getChannels())
@@ -159,7 +159,8 @@ u32 tBaseAIImmediateTap::readScans(u16* destination, u32 scans, u32 timeout, u32
 // Reads one scan in the way that the settings choose. False when it is not whole.
 bool tBaseAIImmediateTap::readOne(u16*& destination, tStatus2& status) {
     // A scan that has come too late for the last read is this one's.
-    const bool hasCome = isScanStarted_ && (keptCount_ > 0 || !fifo_.isEmpty(status, true));
+    const bool hasCome =
+        isScanStarted_ && (keptCount_ > 0 || !fifo_.isEmpty(status, tBaseAIDeviceFIFO::kCountsSingleSample));
     if (settings.isPrimed && !hasCome) {
         isScanStarted_ = true;
         engine_.startNextRecord(hasRecordEnded_, status);
@@ -333,7 +334,7 @@ u64 tBaseAIImmediateTap::getRepeatedRecord() const {
     const auto& timing = engine_.getSettings();
     if (settings.isPrimed)
         return 0;
-    if (timing.timingMode == tEngine::kTriggeredScans)
+    if (timing.timingMode == tAITimingMode::kTriggeredScans)
         return samplesPerRound_;
     return timing.isFinite() && timing.retriggerable != 0 ? samplesPerRound_ * timing.scanCount : 0;
 }

@@ -25,7 +25,7 @@ class tBaseAIImmediateTap final : public tBaseAITap,
         bool isSkipping = false;  // samples around each scan are dropped; not in plain reads
         bool backlogIsWarning = false;
         u32 backlogGraceReads = 100;  // one more read than this after arm is never late
-        tWaiterMode waiterMode = tWaiterMode::kNop;
+        tWaiterMode waiterMode = tWaiterMode::kPoll;
         u32 skipBeforeFirst = 0;  // samples dropped for each one of the first scan after arm
         u32 skipBeforeLater = 0;
         u32 skipAfterFirst = 0;

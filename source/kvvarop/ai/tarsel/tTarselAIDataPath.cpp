@@ -10,7 +10,7 @@ namespace nSylP100 {
 namespace nTarsel = nSylRLP100::nTarsel;
 
 void tTarselAIDataPath::selectDMAChannel(u32 channel, tStatus2& status) {
-    map_.writeField(nTarsel::kAIDMASelect, lookupSelectCode(channel), &status, true);
+    map_.writeField(nTarsel::kAIDMASelect, lookupSelectCode(channel), &status, nKvChip100::kForced);
     map_.synchronize(&status);
 }
 

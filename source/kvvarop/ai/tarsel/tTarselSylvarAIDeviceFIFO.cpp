@@ -46,7 +46,7 @@ u32 tTarselSylvarAIDeviceFIFO::readWords(u16* destination, u32 count, tStatus2& 
 
 u32 tTarselSylvarAIDeviceFIFO::read(u16* destination, u32 count, tStatus2& status) {
     u32 done = readWords(destination, count, status);
-    while (done < count && !isEmpty(status, true) && status.code >= 0) {
+    while (done < count && !isEmpty(status, kCountsSingleSample) && status.code >= 0) {
         if (board_.getField(kHasWords, &status) == 0) {  // else a word has come meanwhile
             board_.writeField(kTakeSingleSample, 1, &status);
             destination[done++] = words_.takeSample();
@@ -106,18 +106,19 @@ void tTarselSylvarAIDeviceFIFO::requestEmpty(bool on, tStatus2& status) {
 
 // ---- Levels
 
-u32 tTarselSylvarAIDeviceFIFO::getDataInterruptCondition(tStatus2& status) {
-    return status.code < 0 ? 0xFFFFFFFF : condition_;
+tAIFIFOCondition tTarselSylvarAIDeviceFIFO::getDataInterruptCondition(tStatus2& status) {
+    return status.code < 0 ? tAIFIFOCondition::kUnknown : condition_;
 }
 
-void tTarselSylvarAIDeviceFIFO::setDataInterruptCondition(u32 condition, tStatus2& status, bool flushesNow) {
+void tTarselSylvarAIDeviceFIFO::setDataInterruptCondition(tAIFIFOCondition condition, tStatus2& status,
+                                                          bool flushesNow) {
     struct {
         u32 interrupt, dma, second;
     } level;
     switch (condition) {
-        case kNotEmpty: level = {1, kEagerDMALevel, kEagerHighLevel}; break;
-        case kHalfFull: level = {getDepth() / 2, getDepth() / 2, getDepth() / 2}; break;
-        case kCustom:
+        case tAIFIFOCondition::kNotEmpty: level = {1, kEagerDMALevel, kEagerHighLevel}; break;
+        case tAIFIFOCondition::kHalfFull: level = {getDepth() / 2, getDepth() / 2, getDepth() / 2}; break;
+        case tAIFIFOCondition::kCustom:
             level = {settings.customDataLevel, settings.customDataLevel, settings.customDataLevel};
             break;
         default: level = {0xFFFFFFFF, 0xFFFFFFFF, 0xFFFFFFFF}; break;

@@ -24,8 +24,9 @@ class tTarselSylvarAIDeviceFIFO final : public tBaseAIDeviceFIFO {
     void releaseLastWords(nKvDiag100::tStatus2& status) override;
     u32 getCapacity() const override { return getDepth() * (settings.isOneSamplePerWord ? 1 : 2); }
 
-    u32 getDataInterruptCondition(nKvDiag100::tStatus2& status) override;
-    void setDataInterruptCondition(u32 condition, nKvDiag100::tStatus2& status, bool flushesNow) override;
+    tAIFIFOCondition getDataInterruptCondition(nKvDiag100::tStatus2& status) override;
+    void setDataInterruptCondition(tAIFIFOCondition condition, nKvDiag100::tStatus2& status,
+                                   bool flushesNow) override;
     void flushLevels(nKvDiag100::tStatus2& status) override;
 
   private:
@@ -35,7 +36,7 @@ class tTarselSylvarAIDeviceFIFO final : public tBaseAIDeviceFIFO {
 
     nSylRLP100::nTarsel::tTarselSylvar& board_;
     tAIDataRegister words_;
-    u32 condition_ = kNotEmpty;
+    tAIFIFOCondition condition_ = tAIFIFOCondition::kNotEmpty;
 };
 
 }  // namespace nSylP100

@@ -9,30 +9,37 @@
 namespace nSylP100 {
 
 using namespace nSylRLP100::nTarsel;
+using enum nSylRLP100::tInputPoint;
 using nKvDiag100::tStatus2;
 
 namespace {
 
 // clang-format off
 constexpr tTarselInputs::tInternal kStandardInputs[] = {
-    {257, 257,  3}, {257, 272, 11},
-    {261, 257,  2}, {261, 272, 10},
-    {271, 257,  4},
-    {272, 257,  5},
-    {300, 256,  1}, {301, 256,  0},
+    {kPointGround,    kPointGround,        3},
+    {kPointGround,    kPointHighPWM,      11},
+    {kPointReference, kPointGround,        2},
+    {kPointReference, kPointHighPWM,      10},
+    {kPointMiddlePWM, kPointGround,        4},
+    {kPointHighPWM,   kPointGround,        5},
+    {kPointOutput0,   kPointOutputGround,  1},
+    {kPointOutput1,   kPointOutputGround,  0},
 };
 constexpr tTarselInputs::tInternal kIsolatedInputs[] = {
-    {257, 257,  0}, {257, 272,  5},
-    {261, 257,  2}, {261, 272,  7},
-    {264, 257,  1},
-    {272, 257,  4}, {272, 272,  6},
+    {kPointGround,      kPointGround,   0},
+    {kPointGround,      kPointHighPWM,  5},
+    {kPointReference,   kPointGround,   2},
+    {kPointReference,   kPointHighPWM,  7},
+    {kPointThermometer, kPointGround,   1},
+    {kPointHighPWM,     kPointGround,   4},
+    {kPointHighPWM,     kPointHighPWM,  6},
 };
 // clang-format on
 
 }  // namespace
 
 constexpr tTarselInputs tTarselInputs::kStandard{.internal = kStandardInputs, .hasIdleCode = true};
-constexpr tTarselInputs tTarselInputs::kIsolated{.internal = kIsolatedInputs, .ownOutput = 332};
+constexpr tTarselInputs tTarselInputs::kIsolated{.internal = kIsolatedInputs, .ownOutput = kPointOwnOutput};
 
 tTarselSylvarAIScanningFrontEndPrimitive::tTarselSylvarAIScanningFrontEndPrimitive(
     const nSylRLP100::tAIRecord& record, const tTarselInputs& inputs, tTarsel& map, tTarselSylvar& board,
@@ -113,7 +120,7 @@ void tTarselSylvarAIScanningFrontEndPrimitive::programChannel(const tAIChannelEn
         settling_.note(caps_.settleTimes->rangeChange);
     }
     board_.writeDirect(kScanEntryChannel, entry.channel, &status);
-    board_.writeField(kScanEntryRange, gainCode, &status, true);
+    board_.writeField(kScanEntryRange, gainCode, &status, nKvChip100::kForced);
 }
 
 // ---- What the channels see

@@ -48,7 +48,7 @@ void tHSAODoubleWideFIFO::empty(tStatus2& status) {
     constexpr u32 kEmptySamplePath = 6;
     tMemMappedHSAO& block = *maps_.highSpeedAO;
     maps_.chip->writeField(kClearAOFIFO, 1, &status);
-    block.writeRegister(kHSAOFIFOClear, kEmptySamplePath, &status, true);
+    block.writeRegister(kHSAOFIFOClear, kEmptySamplePath, &status, nKvChip100::kForced);
     block.writeDirect(kHSAOAddressPort, 0, &status);
     block.synchronize(&status);
 }

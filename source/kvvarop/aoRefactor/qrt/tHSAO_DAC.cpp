@@ -32,7 +32,7 @@ void tHSAO_DAC::uncommit(tStatus2& status) {
     runMerged(status, [this](tStatus2& own) {
         tMemMappedHSAO& block = *maps_.highSpeedAO;
         const tGroupGuard ports(block, kHSAOPortGroup, &own);
-        block.writeField(atChannel(kHSAOImmediate, channel_), 1, &own, true);
+        block.writeField(atChannel(kHSAOImmediate, channel_), 1, &own, nKvChip100::kForced);
         block.synchronize(&own);
     });
 }
@@ -40,7 +40,7 @@ void tHSAO_DAC::uncommit(tStatus2& status) {
 u32 tHSAO_DAC::writeValue(const u16* code, tStatus2& status) {
     tMemMappedHSAO& block = *maps_.highSpeedAO;
     const tGroupGuard ports(block, kHSAOPortGroup, &status);
-    block.writeRegister(kHSAOCode + channel_, *code, &status, true);
+    block.writeRegister(kHSAOCode + channel_, *code, &status, nKvChip100::kForced);
     block.synchronize(&status);
     return status.code >= 0 ? 1 : 0;
 }
@@ -64,24 +64,26 @@ void tHSAO_DAC::programChannel(tStatus2& status) {
     block.setField(kHSAOSetupChannel, channel_, &status);
     block.setField(kHSAOIsBipolar, polarity, &status);
     block.setField(kHSAOOption, option, &status);
-    block.writeField(kHSAOExternalReference, reference, &status, true);
+    block.writeField(kHSAOExternalReference, reference, &status, nKvChip100::kForced);
     block.synchronize(&status);
 }
 
 void tHSAO_DAC::setUpdateMode(tStatus2& status) {
     constexpr u32 kChannelsOfChip = 2;
-    const i32 mode = settings_.updateMode;
+    const tDACUpdateMode mode = settings_.updateMode;
     if (!outputs_.isUpdateModeInBlock && outputs_.channelCount <= kChannelsOfChip) {
         const nKvQrt200::tField isTimed =
             channel_ == 0 ? nKvQrt200::kIsAO0Timed : nKvQrt200::kAreOtherAOsTimed;
-        nKvChip100::runAtomically(maps_.chip->getBus(), status,
-                                  [&] { maps_.chip->writeField(isTimed, mode != 0, &status, true); });
+        nKvChip100::runAtomically(maps_.chip->getBus(), status, [&] {
+            maps_.chip->writeField(isTimed, mode != kDACUpdateAtOnce, &status, nKvChip100::kForced);
+        });
     }
     tMemMappedHSAO& block = *maps_.highSpeedAO;
     const tGroupGuard ports(block, kHSAOPortGroup, &status);
-    block.writeField(atChannel(kHSAOImmediate, channel_), mode == 0, &status);
-    block.writeField(atChannel(kHSAOTimed, channel_), mode == 1 || mode == 2, &status);
-    block.writeField(atChannel(kHSAOMode2, channel_), mode == 2, &status);
+    block.writeField(atChannel(kHSAOImmediate, channel_), mode == kDACUpdateAtOnce, &status);
+    block.writeField(atChannel(kHSAOTimed, channel_), mode == kDACUpdateFromFIFO || mode == kDACUpdateByClock,
+                     &status);
+    block.writeField(atChannel(kHSAOMode2, channel_), mode == kDACUpdateByClock, &status);
     block.synchronize(&status);
 }
 

@@ -58,7 +58,8 @@ void tQRT_AO_FIFO::listChannels(bool isPadded, tStatus2& status) {
     const tGroupGuard ports(block, kHSAOPortGroup, &status);
     block.writeField(kClearHSAOChannelList, 1, &status);
     for (u32 entry = 0; entry < entries; ++entry)
-        block.writeField(kHSAOListChannel, channels[std::min(entry, count - 1)], &status, true);
+        block.writeField(kHSAOListChannel, channels[std::min(entry, count - 1)], &status,
+                         nKvChip100::kForced);
 }
 
 void tQRT_AO_FIFO::uncommitFIFO(tStatus2& status) {

@@ -53,15 +53,15 @@ void tR7xxAOPellumFIFO::setLimits(u32 lastWritten, u32 readLimit, tStatus2& stat
 void tR7xxAOPellumFIFO::clearAndPrime(tStatus2& status) {
     runAtomically(ring_.getBus(), status, [&] {
         beginSamples();
-        ring_.writeField(kOutputRuns, 0, &status, true);
+        ring_.writeField(kOutputRuns, 0, &status, nKvChip100::kForced);
         setLimits(size_ - 1, total_ && *total_ < size_ ? static_cast<u32>(*total_) : size_, status);
-        ring_.writeField(kOutputRuns, 1, &status, true);
+        ring_.writeField(kOutputRuns, 1, &status, nKvChip100::kForced);
         ring_.writeField(kRestartOutput, 1, &status);
         if (!total_)
             return;
-        ring_.writeRegister(kOutputTotalLow, static_cast<u32>(*total_), &status, true);
+        ring_.writeRegister(kOutputTotalLow, static_cast<u32>(*total_), &status, nKvChip100::kForced);
         ring_.writeRegister(kOutputTotalHigh, static_cast<u32>(*total_ >> std::numeric_limits<u32>::digits),
-                            &status, true);
+                            &status, nKvChip100::kForced);
         ring_.writeField(kLoadOutputTotal, 1, &status);
     });
 }

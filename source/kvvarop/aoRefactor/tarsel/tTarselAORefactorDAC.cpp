@@ -47,7 +47,8 @@ void tTarselAORefactorDAC::uncommit(tStatus2& status) {
 }
 
 u32 tTarselAORefactorDAC::writeValue(const u16* code, tStatus2& status) {
-    map_.writeRegister(kDACData + channel_, static_cast<u32>(static_cast<i16>(*code)), &status, true);
+    map_.writeRegister(kDACData + channel_, static_cast<u32>(static_cast<i16>(*code)), &status,
+                       nKvChip100::kForced);
     map_.synchronize(&status);
     return status.code >= 0 ? 1 : 0;
 }

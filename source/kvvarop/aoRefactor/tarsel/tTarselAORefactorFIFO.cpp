@@ -88,7 +88,7 @@ void tTarselAORefactorFIFO::clearAndPrime(tStatus2& status) {
     constexpr u32 kRecoveryNanoseconds = 700;
     clear(status);
     for (std::size_t i = 0; i < record_->channels.size(); ++i)
-        map_.writeRegister(kAOFIFOData, 0, &status, true);
+        map_.writeRegister(kAOFIFOData, 0, &status, nKvChip100::kForced);
     clear(status);
     tTimeLimit recovery;
     recovery.arm(kRecoveryNanoseconds, kNanoseconds, &status.code);
@@ -99,7 +99,7 @@ void tTarselAORefactorFIFO::clearAndPrime(tStatus2& status) {
 void tTarselAORefactorFIFO::setRequestEnable(bool on, tStatus2& status) {
     {
         const tGroupGuard guard(map_, kAOConfigurationGroup, &status);
-        map_.writeField(kAOFIFORequestEnable, on, &status, true);
+        map_.writeField(kAOFIFORequestEnable, on, &status, nKvChip100::kForced);
     }
     map_.synchronize(&status);
 }
@@ -142,7 +142,7 @@ void tTarselAORefactorFIFO::uncommitFIFO(tStatus2& status) {
 void tTarselAORefactorFIFO::routeRequests(u32 channel, tStatus2& status) {
     {
         const tGroupGuard guard(map_, kAODMAGroup, &status);
-        map_.writeField(kAODMASelect, lookupSelectCode(channel), &status, true);
+        map_.writeField(kAODMASelect, lookupSelectCode(channel), &status, nKvChip100::kForced);
     }
     map_.synchronize(&status);
     isRouted_ = channel != kNoChannel;

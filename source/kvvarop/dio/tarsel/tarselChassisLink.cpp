@@ -103,9 +103,9 @@ void tTarselCommRoutingPrim::switchOutputs(bool on, tStatus2& status) {
 // ---- The communication lines
 
 tTarselCNDXDigController::tTarselCNDXDigController(tTarsel& map) : map_(map) {
-    map_.writeRegister(kChassisOutput, 1, nullptr, true);
-    map_.writeField(kChassisLine1, 0, nullptr, true);
-    map_.writeField(kChassisLine2, 0, nullptr, true);
+    map_.writeRegister(kChassisOutput, 1, nullptr, nKvChip100::kForced);
+    map_.writeField(kChassisLine1, 0, nullptr, nKvChip100::kForced);
+    map_.writeField(kChassisLine2, 0, nullptr, nKvChip100::kForced);
 }
 
 u32 tTarselCNDXDigController::read(u32 mask, u32& value, tStatus2& status) {
@@ -133,7 +133,7 @@ u32 tTarselCNDXDigController::write(u32 mask, u32 value, tStatus2& status) {
 tTarselHWTimingController::tTarselHWTimingController(tTarsel& map, tStatus2& status) : map_(map) {
     map_.setField(kChassisSoftwareTiming, 1, &status);
     map_.setField(kChassisHardwareTiming, 1, &status);
-    map_.writeField(kChassisTimingEnable, 0, &status, true);
+    map_.writeField(kChassisTimingEnable, 0, &status, nKvChip100::kForced);
     map_.synchronize(&status);
 }
 

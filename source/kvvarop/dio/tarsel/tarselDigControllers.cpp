@@ -39,7 +39,7 @@ void writeHalves(tTarsel& map, nTarsel::tField low, nTarsel::tField high, u32 ma
     const u32 word = replaceBits(map.getRegister(low.id, &status), mask, bits);
     for (const nTarsel::tField half : {low, high}) {
         if (half.extract(mask) != 0)
-            map.writeField(half, half.extract(word), &status, true);
+            map.writeField(half, half.extract(word), &status, nKvChip100::kForced);
     }
 }
 
@@ -104,10 +104,10 @@ void tTarselDigController::applyPowerUpState(std::span<const tPowerupState> stat
     const tPowerupState state = getEntry(states, 0);
     const tGroupGuard guard(map_, kStaticDigitalGroup, &status);
     map_.writeRegister(kPortOutput, replaceBits(state.outputValues, state.inputMask, readLevels(status)),
-                       &status, true);
-    map_.writeRegister(kPortMode7Lines, 0, &status, true);
-    map_.writeRegister(kPortMode6Lines, 0, &status, true);
-    map_.writeRegister(kPortDirection, ~state.inputMask, &status, true);
+                       &status, nKvChip100::kForced);
+    map_.writeRegister(kPortMode7Lines, 0, &status, nKvChip100::kForced);
+    map_.writeRegister(kPortMode6Lines, 0, &status, nKvChip100::kForced);
+    map_.writeRegister(kPortDirection, ~state.inputMask, &status, nKvChip100::kForced);
     map_.synchronize(&status);
 }
 
@@ -146,7 +146,7 @@ void tTarselPFIDigController::applyPowerUpState(std::span<const tPowerupState> s
                        replaceBits(join(&tPowerupState::outputValues), inputs, readLevels(status)), &status,
                        true);
     selectStaticLevels(map_, ~inputs, status, true);
-    map_.writeRegister(kPFIDirection, ~inputs, &status, true);
+    map_.writeRegister(kPFIDirection, ~inputs, &status, nKvChip100::kForced);
     map_.synchronize(&status);
 }
 
@@ -187,7 +187,7 @@ void tTarselSylvarFixedOutputDigController::applyPowerUpState(std::span<const tP
     const tGroupGuard guard(map_, {kStaticDigitalGroup, kPFIGroup}, &status);
     if (status.code < 0)
         return;
-    map_.writeRegister(kPFIOutput, 0, &status, true);
+    map_.writeRegister(kPFIOutput, 0, &status, nKvChip100::kForced);
     selectStaticLevels(map_, kFixedOutputs.mask(), status, true);
     map_.writeRegister(kPFIDirection, map_.getRegister(kPFIDirection, &status) | kFixedOutputs.mask(),
                        &status);

@@ -63,18 +63,17 @@ void tAIRuntimeManager::tBlocks::takeIDs(tPrivateRuntime& runtime, tStatus2& sta
 }
 
 void tAIRuntimeManager::tBlocks::describePath(const nSylRLP100::tAIRecord& inputs, tStatus2& status) {
-    constexpr i32 kScansByClock = 3, kFinite = 2, kLow = 31, kInverted = 1;
-    constexpr u32 kByDMA = 2, kByInterrupt = 1;
+    constexpr i32 kLow = 31, kInverted = 1;
     timing.sourcesEnabled = 1;
-    timing.timingMode = kScansByClock;
+    timing.timingMode = tAITimingMode::kSampleClocked;
     timing.si2LoadB = 20;
     timing.si2LoadA = 2;
     timing.scanStop = {.source = kLow, .polarity = kInverted};  // true at once: when all channels are done
     timing.siLoadA = 2;
-    timing.acquisitionKind = kFinite;
+    timing.acquisitionKind = tAIAcquisitionKind::kFinite;
 
     const nSylRLP100::tAIFIFORecord& memory = *inputs.fifo;
-    fifo.fifoMode = inputs.hasDMA ? kByDMA : kByInterrupt;
+    fifo.fifoMode = inputs.hasDMA ? tAIFIFOMode::kByDMA : tAIFIFOMode::kByInterrupt;
     if (memory.inputWindow != nullptr)
         fifo.transferBlockSize = memory.inputWindow->blockSizeInBytes / memory.sampleSizeInBytes;
     fifo.dualLevel = inputs.hasProgrammableThreshold;

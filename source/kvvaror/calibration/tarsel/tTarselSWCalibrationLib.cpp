@@ -27,7 +27,7 @@ constexpr f64 kZeroDuty = 50, kZeroFrequency = 30'000;  // of the PWM while grou
 constexpr u32 kOffsetIndex = 0, kGainIndex = 1;
 constexpr u32 kLinearityMode = 1;
 
-constexpr i32 kOutputMode = kDACSource10V;
+constexpr auto kOutputMode = kDACSource10V;
 constexpr i32 kFirstOutputCode = -30'000, kLastOutputCode = 30'000, kUnsignedParkCode = 32'700;
 constexpr u32 kOutputSamples = 20'000;
 

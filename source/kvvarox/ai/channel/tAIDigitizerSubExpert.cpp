@@ -93,8 +93,8 @@ tAIDigitizerResult tAIDigitizerSubExpert::compile(const tAnalogTriggerSources& t
               tReport().attribute(kAIInputSource, inputSource).add(kItemChannelCount, getChannelCount()));
 
     frontEnd_.settings.frontEndSetting = getConversionInterval(result.shared);
-    frontEnd_.commit(0, status);
-    converter_.commit(0, status);
+    frontEnd_.commit(kLinksKept, status);
+    converter_.commit(kLinksKept, status);
     return result;
 }
 
@@ -171,7 +171,8 @@ u32 tAIDigitizerSubExpert::computeRepeatFactor(tStatus2& status) const {
 // An input with a choice of couplings has one relay for all channels on it.
 void tAIDigitizerSubExpert::checkSharedInputAttribute(const tAIChannelExpert& channel,
                                                       tStatus2& status) const {
-    constexpr u32 kDCAndAC = 3, kSharedInputHeader = 304;
+    constexpr u32 kDCAndAC = tPhysicalChannelEntry::kDCCoupling | tPhysicalChannelEntry::kACCoupling;
+    constexpr u32 kSharedInputHeader = 304;
     if (!board_.aiRecord->checksSharedChannels)
         return;
     const tName& name = channel.getPhysicalChannelName();

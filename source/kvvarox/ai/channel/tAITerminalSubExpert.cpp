@@ -140,14 +140,14 @@ i32 tAITerminalSubExpert::selectNegativeInput(const tPhysicalChannelEntry& input
     switch (configuration_.getCoercedValue()) {
         case kTerminalConfiguration10078:
             return input.alternativeKeyB != kAbsent && context_.board->routingRecord->hasIsolatedGround
-                       ? tInputSelections::kInputGround
+                       ? nSylRLP100::kPointGround
                        : input.alternativeKeyB;
-        case kGroundReferencedTerminal: return tInputSelections::kInputGround;
+        case kGroundReferencedTerminal: return nSylRLP100::kPointGround;
         case kDifferentialTerminal:
         case kPseudodifferentialTerminal:
             return input.keyA +
                    (frontEnd.isMultiplexed ? frontEnd.differentialInputOffset : kToSecondTerminal);
-        default: return tInputSelections::kNone;
+        default: return nSylRLP100::kPointNone;
     }
 }
 

@@ -9,11 +9,8 @@ namespace nSylX100 {
 
 // What the front end connects to the two sides of its amplifier.
 struct tInputSelections {
-    static constexpr i32 kNone = nSylP100::tAIChannelEntry::kNoSample;
-    static constexpr i32 kInputGround = 257;
-
-    i32 positive = kNone;
-    i32 negative = kNone;
+    i32 positive = nSylRLP100::kPointNone;
+    i32 negative = nSylRLP100::kPointNone;
     u32 converter = 0;  // 0 where the channels share one
 };
 

@@ -59,7 +59,7 @@ void tAIWiringSubExpert::computeGeneral(const tInputSelections& inputs, tStatus2
             writeFormatted(attribute, status, "%d", pin->pin);
     };
     const tPinRecord *positive = findPin(inputs.positive), *negative = findPin(inputs.negative);
-    if (positive != nullptr && inputs.negative == tInputSelections::kInputGround) {
+    if (positive != nullptr && inputs.negative == nSylRLP100::kPointGround) {
         writeFormatted(negative_, status, "AIGND/%d", inputs.positive);
     } else if (positive == nullptr && context_.board->routingRecord->modelText == "W527" &&
                readChannel(kAIResistanceConfiguration, status) == kResistanceConfiguration3) {

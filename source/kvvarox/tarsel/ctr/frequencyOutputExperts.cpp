@@ -104,7 +104,7 @@ void tTarselFREQOUTChannelExpert::compile(tStatus2& status) {
     } else {
         raise(status, kStatusFrequencyNotPossible, tReport().device(device_));
     }
-    output_.commit(0, status);
+    output_.commit(kLinksKept, status);
     manager_.outputRoute->routeFromSource(nTerminal::kFrequencyOutput, kSignalUnchanged, status);
     insistOnChannelInStatus(status);
 }
