@@ -4,18 +4,17 @@
 
 #include "acquisition/tSimulatedDevice.h"
 #include "kvhostp/tPlatformClock.h"
-#include "kvhostp/tWorker.h"
 #include "support/handMade/tAcquisition.h"
+#include "support/tStatusHolder.h"
+#include "support/tWorker.h"
 
 namespace nAcquisition {
 namespace {
 
 constexpr u32 kTimeout = 5000;
-constexpr i32 kTimedOut = -200474;
-constexpr i32 kCancelled = -88709;
 
 // The whole chain, in virtual time.
-struct tChain {
+struct tChain : tStatusHolder {
     tChain(u32 board, const tRequest& request) : device(*getSimulatedBoards()[board], status) {
         acquisition.emplace(device.getDescriptor(), device.getGUID(), request, status);
         acquisition->commit(status);
@@ -35,11 +34,9 @@ struct tChain {
         next += count;
         return count;
     }
-    i32 takeCode() { return std::exchange(status, {}).code; }
 
     const nKvHostSim::tVirtualTime time;
     const tLoadedModule module;
-    tStatus2 status;
     tSimulatedDevice device;
     std::optional<tAcquisition> acquisition;
     u32 channels = 4;
@@ -86,7 +83,7 @@ TEST_P(Acquisition, WaitsForItsStartTrigger) {
     tChain chain(std::get<0>(GetParam()), request);
     chain.acquisition->start(chain.status);
     EXPECT_EQ(chain.readScans(1), 0u);
-    EXPECT_EQ(chain.takeCode(), kTimedOut);
+    EXPECT_EQ(chain.takeCode(), kStatusTimeout);
     chain.device.getBoard().setLine(nSimulation::tLines::kPFI, 1, true);
     EXPECT_EQ(chain.readScans(1000), 1000u);
     chain.acquisition->stop(chain.status);
@@ -139,10 +136,10 @@ TEST_P(Acquisition, EndsWhenItIsCancelledOrItsBoardGoes) {
             end();
         });
         EXPECT_LT(chain.readScans(100'000), 1000u);
-        EXPECT_EQ(chain.takeCode(), kCancelled);
+        EXPECT_EQ(chain.takeCode(), kStatusCancelled);
     }
     chain.acquisition->start(chain.status);
-    EXPECT_EQ(chain.takeCode(), -88708);
+    EXPECT_EQ(chain.takeCode(), kStatusResourceGone);
 }
 
 }  // namespace

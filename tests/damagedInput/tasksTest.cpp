@@ -132,7 +132,7 @@ TEST(DamagedFrameSize, MovesNothing) {
         f64 values[2] = {};
         EXPECT_EQ(isOutput ? rig.task->write(values, 2, 100, status) : rig.task->read(values, 2, 100, status),
                   0u);
-        EXPECT_EQ(rig.takeCode(), -50150);
+        EXPECT_EQ(rig.takeCode(), kStatusInconsistent);
     }
 }
 

@@ -92,7 +92,7 @@ TEST_P(EveryModel, ReadsSinglePointsAndCatchesUpAfterALateBus) {
         board.setInput(1, [scan = 0](u64) mutable { return -kStep * scan++; });
         task->start(status);
         if (!isOffered) {
-            EXPECT_EQ(takeCode(), -200821);
+            EXPECT_EQ(takeCode(), kStatusSinglePointNotSupported);
             continue;
         }
         for (u32 scan = 0; scan < kCount; ++scan) {
@@ -140,7 +140,7 @@ TEST_P(EveryModel, ObeysEachKindOfTriggerAtItsFastestRate) {
                                                : kPauseTriggerType,
             kind.type);
         if (!isOffered || (isAnalog && !model.hasComparator)) {
-            EXPECT_EQ(takeCode(), -200077);
+            EXPECT_EQ(takeCode(), kStatusValueOutOfRange);
             continue;
         }
         kind.describeTrigger();
@@ -167,7 +167,7 @@ TEST_P(WithOutputs, PutsAWaveformOutAtItsFastestAndSlowestRate) {
     const bool hasSinglePoint = std::ranges::count(ask(kDeviceAOSampleModes), kHardwareTimedSinglePoint) != 0;
     useOutput(slowest);
     set(kSampleMode, kHardwareTimedSinglePoint);
-    EXPECT_EQ(takeCode(), hasSinglePoint ? 0 : -200077);
+    EXPECT_EQ(takeCode(), hasSinglePoint ? 0 : kStatusValueOutOfRange);
     for (const i32 mechanism : {kDMA, kInterrupts}) {
         EXPECT_EQ(std::ranges::count(ask(kDeviceAOTransferMechanisms), mechanism), 1);
         useOutput(fastest);
@@ -221,28 +221,28 @@ TEST_P(EveryModel, RefusesWhatItLacks) {
         task->createChannel({}, widen("Dev1/" + name), status);
         return takeCode();
     };
-    EXPECT_EQ(tryChannel("ai" + std::to_string(model.inputs)), -200170);
-    EXPECT_EQ(tryChannel("ao" + std::to_string(model.outputs)), -200170);
-    EXPECT_EQ(tryChannel("port3"), -200170);
-    EXPECT_EQ(tryChannel("freqout"), model.isNewer ? 0 : -200170);
+    EXPECT_EQ(tryChannel("ai" + std::to_string(model.inputs)), kStatusNoSuchChannel);
+    EXPECT_EQ(tryChannel("ao" + std::to_string(model.outputs)), kStatusNoSuchChannel);
+    EXPECT_EQ(tryChannel("port3"), kStatusNoSuchChannel);
+    EXPECT_EQ(tryChannel("freqout"), model.isNewer ? 0 : kStatusNoSuchChannel);
 
     useLines(u"port0/line0:3", kDigitalInput);
     ASSERT_EQ(status.code, 0) << describe();
     set(kSampleTimingType, kSampleClock);
     set(kSampleClockSource, u"PFI1");
     task->commit(status);
-    EXPECT_EQ(takeCode(), model.hasClockedLines ? 0 : -200452);
+    EXPECT_EQ(takeCode(), model.hasClockedLines ? 0 : kStatusUnknownAttribute);
 
     useInputs(1, 20'000);
     set(kStartTriggerType, kDigitalEdge);
     set(kStartTriggerDigitalSource, u"ao/StartTrigger");
     task->commit(status);
-    EXPECT_EQ(takeCode(), model.outputs != 0 ? -88720 : -88721);
+    EXPECT_EQ(takeCode(), model.outputs != 0 ? kStatusNoRoute : kStatusNoSuchTerminal);
 
     useInputs(1, 20'000);
     set(kAIMaximum, ask(kDeviceAIVoltageRanges).back() * 1.25);
     task->verify(status);
-    EXPECT_EQ(takeCode(), -200077);
+    EXPECT_EQ(takeCode(), kStatusValueOutOfRange);
 
     for (const tName scanned : {u"ai0", u"ai1"}) {  // by an accessory
         useInputs(2, 20'000);
@@ -256,7 +256,7 @@ TEST_P(EveryModel, RefusesWhatItLacks) {
     // Beyond its rate a converter may still work, so that is a warning; the R745's clock goes no faster.
     useInputs(model.inputs, ask(kDeviceAIFastestMultiChannelRate) * 2);
     task->verify(status);
-    EXPECT_EQ(takeCode(), model.name.ends_with("R745") ? -200077 : 200012);
+    EXPECT_EQ(takeCode(), model.name.ends_with("R745") ? kStatusValueOutOfRange : kWarningRateTooHigh);
 }
 
 }  // namespace

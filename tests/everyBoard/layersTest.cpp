@@ -145,7 +145,7 @@ TEST_P(EveryModel, IsResetDisabledAndEnabledBetweenTasks) {
     useInputs(1, 100'000);
     startRecord();
     adapter.disable(status);
-    EXPECT_EQ(takeCode(), -50103);
+    EXPECT_EQ(takeCode(), kStatusHeldByOther);
     adapter.enable(status);
     EXPECT_EQ(takeCode(), 0);
     expectRecord();
@@ -160,14 +160,14 @@ TEST_P(EveryModel, IsResetDisabledAndEnabledBetweenTasks) {
     pulse(1);
     EXPECT_EQ(takePulses(pfi(7)), 0u);
     EXPECT_TRUE(read(*task).empty());
-    EXPECT_EQ(takeCode(), -88709);
+    EXPECT_EQ(takeCode(), kStatusCancelled);
     task->abort(status);
     expectAllWorks();
 
     adapter.disable(status);
     ASSERT_EQ(status.code, 0) << describe();
     startRecord();
-    EXPECT_EQ(takeCode(), -88708);
+    EXPECT_EQ(takeCode(), kStatusResourceGone);
     adapter.enable(status);
     expectAllWorks();
 }

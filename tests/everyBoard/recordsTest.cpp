@@ -1,6 +1,6 @@
 // How the record of each model ends, whoever ends it, and what its owner hears of that.
 #include "everyBoard/tModelRig.h"
-#include "kvhostp/tWorker.h"
+#include "support/tWorker.h"
 
 namespace nTest {
 namespace {

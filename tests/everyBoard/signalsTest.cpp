@@ -74,14 +74,14 @@ TEST_P(WithOutputs, TheComparatorStartsAndPausesAWaveform) {
     useOutput(100'000);
     set(kStartTriggerType, kAnalogEdge);
     if (!model.hasComparator) {
-        EXPECT_EQ(takeCode(), -200077);
+        EXPECT_EQ(takeCode(), kStatusValueOutOfRange);
         return;
     }
     constexpr u32 kTriggerInput = 8;
     set(kStartTriggerLevel, 1.0);
     if (model.isNewer) {  // whose comparator sees input channels only
         task->verify(status);
-        EXPECT_EQ(takeCode(), -200265);
+        EXPECT_EQ(takeCode(), kStatusInvalidAnalogTriggerSource);
         return;
     }
     board.setInput(kTriggerInput, 0.0);
@@ -223,7 +223,7 @@ TEST_P(WithClockedLines, OnlyANewerBoardExportsTheirClock) {
         for (const tPin& pin : pins)
             EXPECT_EQ(takePulses(pin), model.isNewer && type == kDigitalOutput) << pin.name;
         type == kDigitalOutput ? startWith(countToFifteen(kCount)) : task->start(status);
-        ASSERT_EQ(takeCode(), model.isNewer ? 0 : -88720);
+        ASSERT_EQ(takeCode(), model.isNewer ? 0 : kStatusNoRoute);
         const auto lines = std::move(task);
         useInputs(1, 100'000);
         EXPECT_EQ(read(*task).size(), kCount);
@@ -271,7 +271,7 @@ TEST_P(EveryModel, RunsOnTheTimebaseOfAnotherBoardAndOffersItsOwn) {
     useInputs(1, 100'000);
     takeFrom(line, period)();
     task->start(status);
-    EXPECT_EQ(takeCode(), model.isNewer ? -200245 : 0);
+    EXPECT_EQ(takeCode(), model.isNewer ? kStatusPLLNotLocked : 0);
     if (!model.isNewer) {
         EXPECT_FALSE(isDoneWithin(10));
     }
@@ -355,7 +355,7 @@ TEST_P(EveryModel, TheSamplePulseMarksTheStartOfAScan) {
     const tPin pin = pfi(7);
     useInputs(1, 100'000);
     set(kSampleSignalExportAction, kExportScanInProgress);
-    EXPECT_EQ(takeCode(), -200077);
+    EXPECT_EQ(takeCode(), kStatusValueOutOfRange);
     set(kSampleSignalExportAction, kExportSampleStart);
     set(kSampleClockDestinations, tNames{widen(pin.name)});
     set(kSampleClockSource, u"PFI1");
@@ -363,7 +363,8 @@ TEST_P(EveryModel, TheSamplePulseMarksTheStartOfAScan) {
     board.setLine(tLines::kPFI, 1, true);
     EXPECT_EQ(takePulses(pin), 1u);  // though the conversion has only begun
     EXPECT_FALSE(board.getLine(pin.lines, pin.number));
-    EXPECT_EQ(tRoutesAlone(device.getGUID(), {{"ai/ScanInProgress", "ai/SamplePulse"}}).commit(), -50103);
+    EXPECT_EQ(tRoutesAlone(device.getGUID(), {{"ai/ScanInProgress", "ai/SamplePulse"}}).commit(),
+              kStatusHeldByOther);
     task.reset();
 
     // The other form is left to routes without a task, and so to a scan by hand.

@@ -2,6 +2,7 @@
 
 #include "kelm/kelm.h"
 #include "kvhostp/hostInfo.h"
+#include "support/tStatusHolder.h"
 
 using namespace nKelm100;
 using nKvBroker100::tGUID;
@@ -11,7 +12,7 @@ namespace {
 
 constexpr tGUID kBoard{{1, 0, 0, 0}}, kOtherBoard{{2, 0, 0, 0}}, kBlock{{3, 0, 0, 0}}, kEntry{{4, 0, 0, 0}};
 
-class Store : public testing::Test {
+class Store : public testing::Test, public tStatusHolder {
   protected:
     Store() { addDevice(record(kBoard, u"Dev1"), status); }
     ~Store() override { clearStores(); }
@@ -33,9 +34,6 @@ class Store : public testing::Test {
         EXPECT_EQ(sections.at(0).isOfClass(kCalibrationSectionClass, status), 1u);
         return sections.at(0).getObjectProperty(kCalibrationData, status);
     }
-    i32 takeCode() { return std::exchange(status.code, 0); }
-
-    tStatus2 status;
 };
 
 TEST_F(Store, AnswersWhatADeviceWasAddedWith) {
@@ -55,25 +53,25 @@ TEST_F(Store, AnswersWhatADeviceWasAddedWith) {
     EXPECT_EQ(takeCode(), 0);
 
     EXPECT_EQ(device.getU32Property(kConnectorNumber, status), 0u);
-    EXPECT_EQ(takeCode(), -50401);
+    EXPECT_EQ(takeCode(), kStatusNotInStore);
     device.writeBytes(1, "x", status);
-    EXPECT_EQ(takeCode(), -50401);
+    EXPECT_EQ(takeCode(), kStatusNotInStore);
 }
 
 TEST_F(Store, AChainKeepsItsFirstError) {
     EXPECT_EQ(root().openObject(kOtherBoard, status).getU32Property(kProductID, status), 0u);
     EXPECT_FALSE(root().openObject(kBoard, status));
-    EXPECT_EQ(takeCode(), -50401);
-    status.code = 200010;
+    EXPECT_EQ(takeCode(), kStatusNotInStore);
+    status.code = kWarningStoppedEarly;
     EXPECT_TRUE(root().openObject(kBoard, status));
-    EXPECT_EQ(status.code, 200010);
+    EXPECT_EQ(status.code, kWarningStoppedEarly);
     IkelmObjectEZPtr().getGUID(status);
-    EXPECT_EQ(takeCode(), -50004);
+    EXPECT_EQ(takeCode(), kStatusObjectMissing);
 
     const IkelmObjectEZPtr data = calibrationData();
     const nKvHostSim::tAllocationLimit none(0);
     data.writeBytes(1, "x", status);
-    EXPECT_EQ(takeCode(), -50352);
+    EXPECT_EQ(takeCode(), kStatusNoMemory);
 }
 
 TEST_F(Store, BytesAreSeenThroughAnOlderHandle) {
@@ -117,11 +115,11 @@ TEST_F(Store, AccessoriesGoWithTheirBoardAndNothingIsLeft) {
 TEST_F(Store, EachHostHasItsOwnDevices) {
     EXPECT_FALSE(root(u"target7"));
     addDevice(record(kOtherBoard, u"DEV1"), status);
-    EXPECT_EQ(takeCode(), -50150);
+    EXPECT_EQ(takeCode(), kStatusInconsistent);
     addDevice(record(kBoard, u"Dev2", u"target7"), status);
-    EXPECT_EQ(takeCode(), -50150);
+    EXPECT_EQ(takeCode(), kStatusInconsistent);
     addAccessory({kOtherBoard, kBlock, kEntry}, status);
-    EXPECT_EQ(takeCode(), -50401);
+    EXPECT_EQ(takeCode(), kStatusNotInStore);
 
     addDevice(record(kOtherBoard, u"Dev1", u"target7"), status);
     EXPECT_EQ(root().getObjectList(kDevices, status).size(), 1u);

@@ -70,7 +70,7 @@ TEST_F(BrokerTest, AClassIsRegisteredWhileItsRowLives) {
     EXPECT_TRUE(
         std::ranges::equal(std::array{"nZoo::tDuck", "nZoo::iSwimmer"}, std::span(before).last(3).first(2)));
     EXPECT_TRUE(tClass::forName("nZoo::tStone", &code).isEmpty());
-    EXPECT_EQ(code, -50004);
+    EXPECT_EQ(code, kStatusObjectMissing);
     EXPECT_EQ(staticGetClass<nZoo::tStone>().getName(), "");
 }
 
@@ -91,22 +91,22 @@ TEST_F(BrokerTest, AnObjectKnowsItsClass) {
 
     nZoo::tToyDuck unregistered;
     EXPECT_TRUE(unregistered.getClass(&code).isEmpty());
-    EXPECT_EQ(code, -50004);
+    EXPECT_EQ(code, kStatusObjectMissing);
 }
 
 TEST_F(BrokerTest, AbstractClassesRefuseAndErrorsStay) {
     tClass swimmer = tClass::forName("nZoo::iSwimmer", &code);
     EXPECT_EQ(swimmer.newInstance(&code), nullptr);
-    EXPECT_EQ(code, -88306);
-    code = -50150;
+    EXPECT_EQ(code, kStatusAbstractClass);
+    code = kStatusInconsistent;
     EXPECT_EQ(swimmer.newInstance(&code), nullptr);
     EXPECT_EQ(tClass().newInstance(&code), nullptr);
-    EXPECT_EQ(code, -50150);
+    EXPECT_EQ(code, kStatusInconsistent);
 
     code = 0;
     nZoo::tDuck duck;
     swimmer.deleteInstance(&duck, &code);
-    EXPECT_EQ(code, -88306);
+    EXPECT_EQ(code, kStatusAbstractClass);
     EXPECT_EQ(nZoo::living, 1);
 }
 
@@ -116,13 +116,13 @@ TEST_F(BrokerTest, CreationAsksForTheRightClass) {
     EXPECT_EQ(swimmer->getDepth(), 1);
 
     EXPECT_EQ(createByName<nZoo::tStone>("nZoo::tDuck", &code), nullptr);
-    EXPECT_EQ(code, -89000);
+    EXPECT_EQ(code, kStatusWrongClass);
     EXPECT_EQ(nZoo::living, 1);
 
-    code = -50150;
+    code = kStatusInconsistent;
     deleteBrokerObject(swimmer.release(), &code);
     EXPECT_EQ(nZoo::living, 0);
-    EXPECT_EQ(code, -50150);
+    EXPECT_EQ(code, kStatusInconsistent);
     deleteBrokerObject(new nZoo::tStone, nullptr);
     deleteBrokerObject(nullptr, nullptr);
 }
@@ -152,7 +152,7 @@ TEST_F(BrokerTest, ACloneHoldsTheValuesAndKeepsAWarning) {
         code = 0;
         nKvHostSim::tAllocationLimit limit(allowed);
         EXPECT_EQ(duck.clone(&code), nullptr);
-        EXPECT_EQ(code, -50352);
+        EXPECT_EQ(code, kStatusNoMemory);
     }
 }
 

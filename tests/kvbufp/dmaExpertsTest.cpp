@@ -28,7 +28,7 @@ struct DMAExperts : testing::Test {
 TEST_F(DMAExperts, FileTheirBlocksUnderTheSameIdsAndListControlsOnlyThen) {
     tStatus2 early;
     input->finishConfiguration(early);
-    EXPECT_EQ(early.code, -50004);
+    EXPECT_EQ(early.code, kStatusObjectMissing);
 
     input->initialize(&task, status);
     input->reset(status);

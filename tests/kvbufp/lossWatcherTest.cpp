@@ -29,7 +29,7 @@ TEST(LossWatcher, ARunKeepsAllThatSurelyCameBeforeTheGap) {
     board.buffer.put(board.bytes.data(), 10);
     std::array<u8, 100> target;
     EXPECT_EQ(board.buffer.read(100, 1000, target.data(), nullptr, nullptr, status), 30u);
-    EXPECT_EQ(status.code, -200010);
+    EXPECT_EQ(status.code, kStatusFIFOOverflow);
 }
 
 }  // namespace

@@ -5,7 +5,7 @@
 
 #include "kvbufp/tStreamBuffer.h"
 #include "kvhostp/iSync.h"
-#include "kvhostp/tWorker.h"
+#include "support/tWorker.h"
 
 namespace nKvBufR100 {
 namespace {
@@ -37,7 +37,7 @@ class OutputBuffer : public testing::Test, public nKvSerial100::iWriteable<u8> {
         status.clear();
         const u32 moved = buffer.transfer(this, bytes, status);
         EXPECT_EQ(moved, taken.size());
-        EXPECT_EQ(status.code, moved < bytes ? 50400 : 0);
+        EXPECT_EQ(status.code, moved < bytes ? kWarningShortTransfer : 0);
         return std::exchange(taken, {});
     }
     void stop() { buffer.stop(), buffer.rewind(); }
@@ -66,7 +66,7 @@ TEST_F(OutputBuffer, TheRestOfAWriteDoesNotBeginTheNextRun) {
     buffer.begin(run, status);
     stop();
     EXPECT_EQ(buffer.continueWrite(1, 0, &more, status), 0u);
-    EXPECT_EQ(std::exchange(status, {}).code, -200288);
+    EXPECT_EQ(std::exchange(status, {}).code, kStatusGenerationHasEnded);
     buffer.begin(run, status);
     EXPECT_EQ(generate(4), (tBytes{0, 1, 7, 0}));
 }
@@ -78,7 +78,7 @@ TEST_F(OutputBuffer, RegeneratesItsContentAndBeginsAnewAfterAStop) {
     buffer.begin(run, status);
     EXPECT_EQ(generate(6), (tBytes{2, 0, 1, 2, 0, 1}));
     EXPECT_EQ(writeRamp(4), 3u);  // one was free, two have been generated
-    EXPECT_EQ(writeCode, -200474);
+    EXPECT_EQ(writeCode, kStatusTimeout);
     EXPECT_EQ(generate(7), (tBytes{2, 3, 4, 5, 2, 3, 4}));
     stop();
     buffer.begin(run, status);
@@ -106,7 +106,8 @@ TEST_F(OutputBuffer, EveryByteGoesOnceAndInOrderWhateverTheBoardRefuses) {
 }
 
 TEST_F(OutputBuffer, AWriteHearsHowTheRunEnded) {
-    for (const auto& [end, heard] : {std::pair{0, -200288}, {-200016, -200016}}) {
+    for (const auto& [end, heard] :
+         {std::pair{0, kStatusGenerationHasEnded}, {kStatusFIFOUnderflow, kStatusFIFOUnderflow}}) {
         prepare(2, 10, false);
         buffer.begin(run, status);
         {
@@ -121,7 +122,7 @@ TEST_F(OutputBuffer, AWriteHearsHowTheRunEnded) {
         EXPECT_EQ(writeCode, heard);
         buffer.cancel();
         EXPECT_EQ(writeRamp(1), 0u);
-        EXPECT_EQ(writeCode, -88709);
+        EXPECT_EQ(writeCode, kStatusCancelled);
     }
 }
 

@@ -32,7 +32,7 @@ void expectSameForm(const nKvBroker100::tBufferObjectWriter& written) {
     tBufferObjectReader cut(written.getBytes().first(written.getBytes().size() - 1));
     Block rest;
     rest.readExternal(cut, &code);
-    EXPECT_EQ(code, -50150);
+    EXPECT_EQ(code, kStatusInconsistent);
 }
 
 TEST(StreamSettings, TravelInTheOrderOfTheirFields) {

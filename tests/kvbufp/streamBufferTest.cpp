@@ -6,7 +6,8 @@
 #include "kvhostp/hostMemory.h"
 #include "kvhostp/iSync.h"
 #include "kvhostp/tPlatformClock.h"
-#include "kvhostp/tWorker.h"
+#include "support/tStatusHolder.h"
+#include "support/tWorker.h"
 
 namespace nKvBufR100 {
 namespace {
@@ -19,7 +20,7 @@ u8 getByte(u64 n) {
     return static_cast<u8>(n * 0x9E3779B97F4A7C15 >> 56);
 }
 
-class StreamBuffer : public testing::Test {
+class StreamBuffer : public testing::Test, public tStatusHolder {
   protected:
     void put(u32 bytes) {
         std::vector<u8> data(bytes);
@@ -39,7 +40,6 @@ class StreamBuffer : public testing::Test {
             }
         return count;
     }
-    i32 takeCode() { return std::exchange(status, {}).code; }
     void begin(const tStreamRun& newRun) {
         run = newRun;
         given = got = 0;
@@ -48,7 +48,6 @@ class StreamBuffer : public testing::Test {
 
     tStreamBuffer buffer;
     tStreamRun run;
-    tStatus2 status;
     u64 given = 0, got = 0;
 };
 
@@ -65,7 +64,7 @@ TEST_F(StreamBuffer, EveryByteComesOnceAndInOrderWhateverTheSizes) {
         }
         buffer.stop();
         read(10'000);
-        EXPECT_EQ(takeCode(), -200278);
+        EXPECT_EQ(takeCode(), kStatusRunHasEnded);
         EXPECT_EQ(got, given / aggregateSize * aggregateSize);
         EXPECT_GT(got, 60 * 3000u / 10);
     }
@@ -77,16 +76,16 @@ TEST_F(StreamBuffer, AReaderThatIsOvertakenLearnsItOnce) {
     EXPECT_EQ(read(10), 10u);
     put(410);  // 650 bytes unread, 710 in all: aggregates 10 to 18 go
     EXPECT_EQ(read(50), 0u);
-    EXPECT_EQ(takeCode(), -200361);
+    EXPECT_EQ(takeCode(), kStatusBufferOverwritten);
     got = 114;
     EXPECT_EQ(read(99), 99u);
     EXPECT_EQ(read(1), 0u);
-    EXPECT_EQ(takeCode(), -200474);
+    EXPECT_EQ(takeCode(), kStatusTimeout);
 
     put(100'001);  // more than the ring at once
     EXPECT_EQ(buffer.getReadableAggregates(), 99u);
     read(1);
-    EXPECT_EQ(takeCode(), -200361);
+    EXPECT_EQ(takeCode(), kStatusBufferOverwritten);
     got = (given - 600 + 5) / 6 * 6;
     EXPECT_EQ(read(99), 99u);
     EXPECT_EQ(takeCode(), 0);
@@ -97,15 +96,16 @@ TEST_F(StreamBuffer, ARecordAroundATriggerShowsItsLastAggregatesAfterTheEnd) {
     for (u32 i = 0; i < 100; ++i)
         put(404);
     EXPECT_EQ(read(1), 0u);
-    EXPECT_EQ(takeCode(), -200474);
+    EXPECT_EQ(takeCode(), kStatusTimeout);
     buffer.reportEnd(tStatus2(), status);
     got = given - 4000;
     EXPECT_EQ(read(1000), 1000u);
     EXPECT_EQ(takeCode(), 0);
     EXPECT_EQ(read(1), 0u);
-    EXPECT_EQ(takeCode(), -200278);
+    EXPECT_EQ(takeCode(), kStatusRunHasEnded);
 
-    for (const i32 code : {200010, -200010}) {  // only a clean report makes it whole
+    for (const i32 code :
+         {kWarningStoppedEarly, kStatusFIFOOverflow}) {  // only a clean report makes it whole
         begin(run);
         put(4400);
         if (code < 0) {
@@ -125,13 +125,13 @@ TEST_F(StreamBuffer, DataComeFirstAndThenTheEndThatCameFirst) {
         std::vector<i32> reported;
         i32 code;
     } cases[] = {
-        {100, {0, -200010}, -200278},
-        {40, {0}, 200010},
-        {40, {-200010, 0, -200019}, -200010},
-        {0, {-200019}, -200019},
-        {100, {-200010}, -200010},
-        {130, {}, -200278},
-        {40, {}, 200010},
+        {100, {0, kStatusFIFOOverflow}, kStatusRunHasEnded},
+        {40, {0}, kWarningStoppedEarly},
+        {40, {kStatusFIFOOverflow, 0, kStatusConverterOverrun}, kStatusFIFOOverflow},
+        {0, {kStatusConverterOverrun}, kStatusConverterOverrun},
+        {100, {kStatusFIFOOverflow}, kStatusFIFOOverflow},
+        {130, {}, kStatusRunHasEnded},
+        {40, {}, kWarningStoppedEarly},
         {40, {200000, 0}, 200000},
     };
     for (const auto& c : cases) {
@@ -166,7 +166,7 @@ TEST_F(StreamBuffer, AReadNeverJoinsTwoRuns) {
             put(10);
         });
         EXPECT_EQ(read(20, 5000), 10u);
-        EXPECT_EQ(takeCode(), -200278);
+        EXPECT_EQ(takeCode(), kStatusRunHasEnded);
         restarter.waitForEnd();
         buffer.stop();
     }
@@ -195,23 +195,23 @@ TEST_F(StreamBuffer, ABlockedReadEndsWithDataTimeErrorAndCancel) {
             EXPECT_EQ(takeCode(), 0);
             EXPECT_NEAR(getMilliseconds(), 25, 3);
             EXPECT_EQ(read(100, 15), 50u);
-            EXPECT_EQ(takeCode(), -200474);
+            EXPECT_EQ(takeCode(), kStatusTimeout);
             EXPECT_NEAR(getMilliseconds(), 41, 3);
             EXPECT_EQ(read(1, kWaitForever), 0u);
-            EXPECT_EQ(takeCode(), -88709);
+            EXPECT_EQ(takeCode(), kStatusCancelled);
             EXPECT_NEAR(getMilliseconds(), 50, 3);
         }
         EXPECT_EQ(read(1, kWaitForever), 0u);  // refused until the next control
-        EXPECT_EQ(takeCode(), -88709);
+        EXPECT_EQ(takeCode(), kStatusCancelled);
         buffer.begin(run, status);
         tWorker board([&] {
             tStatus2 end;
-            end.setStatusCode(-200010, "", "", 0);
+            end.setStatusCode(kStatusFIFOOverflow, "", "", 0);
             tThreadUtility::sleep(1);
             buffer.reportEnd(end, end);
         });
         EXPECT_EQ(read(1, kWaitForever), 0u);
-        EXPECT_EQ(takeCode(), -200010);
+        EXPECT_EQ(takeCode(), kStatusFIFOOverflow);
     }
 }
 
@@ -252,16 +252,16 @@ TEST_F(StreamBuffer, MillionsOfSamplesPassBetweenTwoThreads) {
 
 TEST_F(StreamBuffer, RunsThatCannotBeAreRefused) {
     begin({.aggregateSize = 0, .bufferSize = 10});
-    EXPECT_EQ(takeCode(), -50150);
+    EXPECT_EQ(takeCode(), kStatusInconsistent);
     {
         const nKvHostSim::tAllocationLimit none(0);
         begin({.aggregateSize = 2, .bufferSize = 1000});
     }
-    EXPECT_EQ(takeCode(), -50352);
+    EXPECT_EQ(takeCode(), kStatusNoMemory);
     put(10);
     EXPECT_EQ(given, 0u);
     EXPECT_EQ(read(1), 0u);
-    EXPECT_EQ(takeCode(), -200474);
+    EXPECT_EQ(takeCode(), kStatusTimeout);
     buffer.free();
     buffer.stop();
     EXPECT_EQ(buffer.getReadableAggregates(), 0u);

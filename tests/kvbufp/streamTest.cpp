@@ -4,8 +4,8 @@
 #include "kvhostp/iSync.h"
 #include "kvhostp/simulatedBus/tSimulatedBoard.h"
 #include "kvhostp/tPlatformClock.h"
-#include "kvhostp/tTestDevice.h"
-#include "kvhostp/tWorker.h"
+#include "support/tTestDevice.h"
+#include "support/tWorker.h"
 #include "tStreamTask.h"
 
 namespace {
@@ -98,7 +98,7 @@ TEST_F(Stream, AFiniteRecordComesWholeByDMAAndEndsCleanOnce) {
                     tThreadUtility::sleep(1);
                 reportEnd();
                 fifo.fill(50);  // it goes on until it is stopped
-                reportEnd(-200010);
+                reportEnd(kStatusFIFOOverflow);
             });
             EXPECT_EQ(task.readRamp(total), total);
             EXPECT_EQ(task.completions, 1u);
@@ -106,7 +106,7 @@ TEST_F(Stream, AFiniteRecordComesWholeByDMAAndEndsCleanOnce) {
             task.stop();
             EXPECT_EQ(task.takeCode(), 0);
             EXPECT_EQ(task.readRamp(1), 0u);
-            EXPECT_EQ(task.takeCode(), -200278);
+            EXPECT_EQ(task.takeCode(), kStatusRunHasEnded);
             EXPECT_EQ(task.takeDoneEvents(), std::vector<i32>{0});
             EXPECT_EQ(task.completions, 1u);
         }
@@ -116,8 +116,8 @@ TEST_F(Stream, AFiniteRecordComesWholeByDMAAndEndsCleanOnce) {
 
 TEST_F(Stream, ARunThatIsCutOffOrFailsGivesItsSamplesAndThenSaysSo) {
     task.file(2, 1000, 1000);
-    task.control(task.kCoordinator, 1);  // the stream runs without its control 1
-    for (const i32 code : {200010, -200010}) {
+    task.control(task.kCoordinator, nKvRt100::kControlCommit);  // the stream runs without it
+    for (const i32 code : {kWarningStoppedEarly, kStatusFIFOOverflow}) {
         fifo.clear();
         task.next = 0;
         task.start();
@@ -177,8 +177,8 @@ TEST_F(Stream, WhoeverEndsARunFirstEndsItAlone) {
         {
             const tWorker board([&] { fifo.fill(run % 2 == 0 ? 101 : 60); });
             const tWorker clean([&] { reportEnd(); });
-            const tWorker failing([&] { reportEnd(-200010); });
-            const tWorker late([&] { reportEnd(-200019); });
+            const tWorker failing([&] { reportEnd(kStatusFIFOOverflow); });
+            const tWorker late([&] { reportEnd(kStatusConverterOverrun); });
             if (run % 3 == 0)
                 task.stop();
         }
@@ -188,8 +188,8 @@ TEST_F(Stream, WhoeverEndsARunFirstEndsItAlone) {
         const i32 code = task.takeCode();
         EXPECT_EQ(task.next, count);
         EXPECT_EQ(task.completions, count == 101 ? 1u : 0u);
-        EXPECT_EQ(code == -200278, count == 101) << code;
-        EXPECT_EQ(task.takeDoneEvents(), std::vector<i32>{code == -200278 || code > 0 ? 0 : code});
+        EXPECT_EQ(code == kStatusRunHasEnded, count == 101) << code;
+        EXPECT_EQ(task.takeDoneEvents(), std::vector<i32>{code == kStatusRunHasEnded || code > 0 ? 0 : code});
     }
 }
 
@@ -209,7 +209,7 @@ TEST_F(Stream, ACancelWakesTheReaderAndTheTaskGoesOn) {
             });
             const u32 count = task.readRamp(1000, kWaitForever);
             EXPECT_TRUE(count == 100 || count == 0) << count;
-            EXPECT_EQ(task.takeCode(), -88709);
+            EXPECT_EQ(task.takeCode(), kStatusCancelled);
         }
         task.runtime->commitCancel(task.status);
         EXPECT_EQ(task.takeCode(), 0);
@@ -225,20 +225,20 @@ TEST_F(Stream, EachChannelServesOneTask) {
         taps.back()->reserveResource(task.status);
         EXPECT_EQ(taps.back()->getDMAChannelNumber(task.status), i < 8 ? i : 0xFFFFFFFF);
     }
-    EXPECT_EQ(task.takeCode(), -50103);
+    EXPECT_EQ(task.takeCode(), kStatusHeldByOther);
     taps[5]->releaseResource(task.status);
     taps[8]->reserveResource(task.status);
     EXPECT_EQ(taps[8]->getDMAChannelNumber(task.status), 5u);
     taps[5]->control(nKvRt100::kControlStart, nullptr, nullptr, task.status);
-    EXPECT_EQ(task.takeCode(), -50004);
+    EXPECT_EQ(task.takeCode(), kStatusObjectMissing);
     taps[5]->control(4102, nullptr, nullptr, task.status);
-    EXPECT_EQ(task.takeCode(), -50256);
+    EXPECT_EQ(task.takeCode(), kStatusNotSupported);
     task.channel.setDeviceGUID({}, task.status);
     taps[5]->deploy(task.channel, task.status);
     taps[5]->reserveResource(task.status);
-    EXPECT_EQ(task.takeCode(), -88708) << "its board has gone";
+    EXPECT_EQ(task.takeCode(), kStatusResourceGone) << "its board has gone";
     taps[5]->deploy(task.stream, task.status);
-    EXPECT_EQ(task.takeCode(), -89000);
+    EXPECT_EQ(task.takeCode(), kStatusWrongClass);
 }  // the device finds nothing left over although nobody has released the others
 
 }  // namespace

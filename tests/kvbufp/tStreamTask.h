@@ -7,10 +7,11 @@
 #include "kvbufp/streamSettings.h"
 #include "kvrtp/runtime.h"
 #include "kvtaskp/streams.h"
+#include "support/tStatusHolder.h"
 
 // A runtime with an input stream that a device can fill by DMA, and short words for what its owner does with
 // it.
-class tStreamTask : public nKvBufD100::iCoordinatorDataMovementCompleteObserver {
+class tStreamTask : public nKvBufD100::iCoordinatorDataMovementCompleteObserver, public tStatusHolder {
   public:
     using tStatus2 = nKvDiag100::tStatus2;
     enum tID : u32 { kStream = 1, kBuffer, kChannel, kCoordinator };
@@ -51,10 +52,14 @@ class tStreamTask : public nKvBufD100::iCoordinatorDataMovementCompleteObserver 
         getCoordinator().registerDataMovementCompleteObserver(this, status);
     }
     void control(tID id, u32 code) { runtime->control({id, code}, nullptr, nullptr, status); }
-    void commit() { control(kChannel, 1), control(kCoordinator, 1), control(kStream, 1); }
-    void start() { control(kStream, 2), control(kCoordinator, 2), control(kChannel, 2); }
-    void stop() { control(kChannel, 3), control(kCoordinator, 3), control(kStream, 3); }
-    void uncommit() { control(kStream, 4), control(kCoordinator, 4), control(kChannel, 4); }
+    void controlEach(std::initializer_list<tID> ids, u32 code) {
+        for (const tID id : ids)
+            control(id, code);
+    }
+    void commit() { controlEach({kChannel, kCoordinator, kStream}, nKvRt100::kControlCommit); }
+    void start() { controlEach({kStream, kCoordinator, kChannel}, nKvRt100::kControlStart); }
+    void stop() { controlEach({kChannel, kCoordinator, kStream}, nKvRt100::kControlStop); }
+    void uncommit() { controlEach({kStream, kCoordinator, kChannel}, nKvRt100::kControlUncommit); }
 
     template <class T>
     T& get(tID id) {
@@ -91,11 +96,9 @@ class tStreamTask : public nKvBufD100::iCoordinatorDataMovementCompleteObserver 
                 codes.push_back(event.status.code);
         return codes;
     }
-    i32 takeCode() { return std::exchange(status, {}).code; }
 
     static constexpr nKvBroker100::tGUID kDevice{std::array<u32, 4>{1, 2, 3, 4}};
 
-    tStatus2 status;
     std::unique_ptr<nKvRt110::iRuntime> runtime = nKvRt110::tRuntimeFactory::createRuntime("", status);
     nKvBufR100::tBufferInputStreamUserModeSettings stream;
     nKvBufR100::tBufferInputStreamKernelModeSettings buffer;

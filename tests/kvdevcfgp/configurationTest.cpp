@@ -2,6 +2,7 @@
 
 #include "kvdevcfgp/configuration.h"
 #include "kvdiagp/description.h"
+#include "support/tStatusHolder.h"
 
 namespace {
 
@@ -63,7 +64,7 @@ tTexts textsOf(const std::vector<tName>& names) {
     return texts;
 }
 
-class Configuration : public testing::Test {
+class Configuration : public testing::Test, public tStatusHolder {
   protected:
     Configuration() {
         supplies = 0;
@@ -84,10 +85,8 @@ class Configuration : public testing::Test {
         nKelm100::addDevice(record, status);
     }
     tDeviceConfiguration& devices() { return configuration->getDeviceConfiguration(); }
-    i32 takeCode() { return std::exchange(status, {}).code; }
 
     const nKvBroker100::tClassImplementation classes[2]{KV_CLASS(tTestSupplier), KV_CLASS(tTestMapper)};
-    tStatus2 status;
     std::unique_ptr<tDevCfgConfiguration> configuration;
 };
 
@@ -98,9 +97,9 @@ TEST_F(Configuration, NameGUIDAndProductNumberAgree) {
     EXPECT_EQ(devices().getProductNumber(kMappedBoard, status), 102u);
     EXPECT_EQ(takeCode(), 0);
     EXPECT_FALSE(devices().getDeviceGuidByDeviceIdentifier(u"Dev9", status).isValid());
-    EXPECT_EQ(takeCode(), -50401);
+    EXPECT_EQ(takeCode(), kStatusNotInStore);
     EXPECT_EQ(tDevCfgConfiguration::initialize(u"elsewhere", 0, status), nullptr);
-    EXPECT_EQ(takeCode(), -50401);
+    EXPECT_EQ(takeCode(), kStatusNotInStore);
 }
 
 TEST_F(Configuration, AccessoriesCorrespondToTheirEntries) {
@@ -141,7 +140,7 @@ TEST_F(Configuration, PortsLinesAndRangesExpand) {
         std::vector<tName> lines;
         devices().expandPortPhysicalChannel(kBoard, name, lines, status);
         EXPECT_EQ(textsOf(lines), expected);
-        EXPECT_EQ(takeCode(), expected.empty() ? -200170 : 0);
+        EXPECT_EQ(takeCode(), expected.empty() ? kStatusNoSuchChannel : 0);
     }
     EXPECT_EQ(devices().getNumLinesInPort(kBoard, u"port0", status), 8u);
     EXPECT_EQ(devices().getNumLinesInPort(kBoard, u"PFI0", status), 1u);
@@ -177,9 +176,9 @@ TEST_F(Configuration, AChannelNamesItsExpert) {
     const auto* description = nKvBroker100::castTo<nKvDiag100::tStatus2Description>(status.getDescription());
     ASSERT_NE(description, nullptr);
     EXPECT_TRUE(description->hasReportItem(1) && description->hasReportItem(30));
-    EXPECT_EQ(takeCode(), -200170);
+    EXPECT_EQ(takeCode(), kStatusNoSuchChannel);
     devices().getPhysicalChannelConfigurations(u"Dev9/ai0", list, status);
-    EXPECT_EQ(takeCode(), -50401);
+    EXPECT_EQ(takeCode(), kStatusNotInStore);
     EXPECT_TRUE(list.empty());
 }
 
@@ -188,16 +187,16 @@ TEST_F(Configuration, TheMapperAnswersTheWholeListOrNothing) {
     devices().getPhysicalChannelConfigurations(u"Dev2/ai0", list, status);
     ASSERT_EQ(list.size(), 2u);
     EXPECT_EQ(list[1].expertClassName, "tAccessory");
-    failure = -50150;
+    failure = kStatusInconsistent;
     devices().getPhysicalChannelConfigurations(u"Dev2/ai0", list, status);
-    EXPECT_EQ(takeCode(), -50150);
+    EXPECT_EQ(takeCode(), kStatusInconsistent);
     EXPECT_TRUE(list.empty());
 }
 
 TEST_F(Configuration, ChannelsAreKeptUntilAChangeIsDetected) {
-    failure = -50150;
+    failure = kStatusInconsistent;
     EXPECT_EQ(devices().getPhysicalChannels(kBoard, status), nullptr);
-    EXPECT_EQ(takeCode(), -50150);
+    EXPECT_EQ(takeCode(), kStatusInconsistent);
     const auto first = devices().getPhysicalChannels(kBoard, status);
     addDevice(tGUID({3, 0, 0, 0}), u"Dev3", u"tTestMapper", u"");
     EXPECT_EQ(devices().getPhysicalChannels(kBoard, status), first);
@@ -208,7 +207,7 @@ TEST_F(Configuration, ChannelsAreKeptUntilAChangeIsDetected) {
     devices().getPhysicalChannels(kBoard, status);
     EXPECT_EQ(supplies, 3);
     devices().getPhysicalChannels(tGUID({3, 0, 0, 0}), status);
-    EXPECT_EQ(takeCode(), -89000);
+    EXPECT_EQ(takeCode(), kStatusWrongClass);
 }
 
 TEST_F(Configuration, NothingAnswersAfterFinalize) {
@@ -217,9 +216,9 @@ TEST_F(Configuration, NothingAnswersAfterFinalize) {
     configuration->finalize(status);
     EXPECT_EQ(takeCode(), 0);
     EXPECT_EQ(devices().getPhysicalChannels(kBoard, status), nullptr);
-    EXPECT_EQ(takeCode(), -50004);
+    EXPECT_EQ(takeCode(), kStatusObjectMissing);
     EXPECT_EQ(devices().getProductNumber(kBoard, status), 0u);
-    EXPECT_EQ(takeCode(), -50004);
+    EXPECT_EQ(takeCode(), kStatusObjectMissing);
 }
 
 TEST(PhysicalChannelName, SplitsAtItsLastSlash) {

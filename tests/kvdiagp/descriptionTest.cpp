@@ -67,14 +67,14 @@ TEST(Description, AddsNothingUnderAnErrorOrWithoutMemory) {
     tStatus2 status;
     const tIntrinsicTypeReportable<i32> value(5, status);
     tStatus2Description description;
-    status.code = -50150;
+    status.code = kStatusInconsistent;
     description.addReportItem(25, value, status);
-    EXPECT_EQ(status.code, -50150);
+    EXPECT_EQ(status.code, kStatusInconsistent);
     for (u32 allowed : {0u, 1u, 2u}) {
         status.clear();
         nKvHostSim::tAllocationLimit limit(allowed);
         description.addReportItem(25, value, status);
-        EXPECT_EQ(status.code, -50352) << allowed;
+        EXPECT_EQ(status.code, kStatusNoMemory) << allowed;
     }
     EXPECT_TRUE(description.getReportItems().empty());
 }

@@ -47,7 +47,7 @@ TEST(DigitalStreams, ASampleHasItsPortsInOrderAndRestoresThem) {
 
     ports.setRawDataWidth(5, status);
     writer.deploy(ports, status);
-    EXPECT_EQ(status.code, -50150);
+    EXPECT_EQ(status.code, kStatusInconsistent);
 }
 
 TEST(DigitalResources, SharedPoolsRefuseEachOthersLinesAndCountWhatTheyGrant) {
@@ -61,7 +61,7 @@ TEST(DigitalResources, SharedPoolsRefuseEachOthersLinesAndCountWhatTheyGrant) {
     tCNDXMaskedIdentifier middle(0x18, 1);
     EXPECT_EQ(one.reserve(&low, status), 1u);
     EXPECT_EQ(other.reserve(&middle, refusal), 0u);
-    EXPECT_EQ(refusal.code, -50103);
+    EXPECT_EQ(refusal.code, kStatusHeldByOther);
     const auto* const description =
         dynamic_cast<const nKvDiag100::tStatus2Description*>(refusal.getDescription());
     EXPECT_TRUE(description != nullptr && description->hasReportItem(1));

@@ -1,4 +1,5 @@
 #include "kvdigxp/tDigDeviceExpert.h"
+#include "kvtaskp/attributeNames.h"
 #include "support/expertRig.h"
 #include "support/loadedModule.h"
 #include "support/tTaskRig.h"
@@ -28,8 +29,9 @@ struct DigitalExpert : testing::Test, nTest::tTaskRig {
         const std::vector<nKvExpert200::tPhysicalChannelConfiguration> levels{
             {device.getGUID(), {lines}, "", u"Dev1"}};
         if (auto* const channel = expert.createChannel(lines, {levels, 0}, status))
-            nKvExpert200::castToAttribute<i32>(channel->queryChannelAttributePtr(6271, status))
-                ->setValue(nKvExpert200::kStateExpertSet, 10153, status);
+            nKvExpert200::castToAttribute<i32>(
+                channel->queryChannelAttributePtr(nKvAttributes::kChannelType, status))
+                ->setValue(nKvExpert200::kStateExpertSet, nKvAttributes::kDigitalOutput, status);
     }
     std::string compile() {
         expert.compile(status);
@@ -44,7 +46,7 @@ TEST_F(DigitalExpert, FilesABlockForEachPortInUseAndThenTheStreams) {
     addOutput(u"port2/line0");
     addOutput(u"port0/line0:3");
     addOutput(u"port0/line9");
-    EXPECT_EQ(takeCode(), -200170);
+    EXPECT_EQ(takeCode(), kStatusNoSuchChannel);
     EXPECT_EQ(nKvExpert200::queryInterface<iControlProviderExpert>(expert, status), nullptr);
     EXPECT_EQ(compile(),
               "add nKvDigR110::tImmedDigSup 4, add nKvDigR110::tImmedDigSup 5, "

@@ -10,8 +10,8 @@
 #include "kvhostp/iSync.h"
 #include "kvhostp/tPlatformClock.h"
 #include "kvhostp/timebase.h"
+#include "support/tWorker.h"
 #include "support/times.h"
-#include "tWorker.h"
 
 namespace {
 
@@ -26,7 +26,7 @@ TEST(VirtualTime, TimeOutTakesExactlyItsLengthAndNoRealTime) {
     tVirtualTime time(0);
     i32 code = 0;
     EXPECT_EQ(openEvent()->wait(5000, &code), 0u);
-    EXPECT_EQ(code, -50550);
+    EXPECT_EQ(code, kStatusWaitTimedOut);
     EXPECT_EQ(tPlatformClock::now(), 5000 * kMillisecond);
     tTimerTimeWasterSpin().sleep(3);
     tTimerTimeWasterSleep().sleep(2);

@@ -9,7 +9,7 @@
 #include "kvhostp/deviceRecord.h"
 #include "kvhostp/simulatedBus/tRegisterFile.h"
 #include "kvhostp/tMemBlockReferenceBase.h"
-#include "tWorker.h"
+#include "support/tWorker.h"
 
 namespace {
 
@@ -24,7 +24,7 @@ TEST(Device, TellsWhatItIs) {
     addDevice({.id = 3, .parentID = 1, .deviceClass = tDeviceClassFilter("chas")}, &code);
     EXPECT_EQ(code, 0);
     addDevice({.id = 3}, &code);
-    EXPECT_EQ(code, -50150);
+    EXPECT_EQ(code, kStatusInconsistent);
 
     code = 0;
     iDeviceTree& tree = *iDeviceTree::getDeviceTree();
@@ -44,13 +44,13 @@ TEST(Device, TellsWhatItIs) {
     EXPECT_EQ(related, std::vector<iDevice*>{tree.findNode(2, &code)});
     EXPECT_EQ(code, 0);
     EXPECT_EQ(device.getAttribute(7, &code), 0xFFFFFFFFu);
-    EXPECT_EQ(code, -50150);
+    EXPECT_EQ(code, kStatusInconsistent);
 
     for (const u32 id : {1, 2, 3, 4})
         EXPECT_EQ(removeDevice(id), 0u);
     code = 0;
     EXPECT_EQ(tree.findNode(1, &code), nullptr);
-    EXPECT_EQ(code, -50300);
+    EXPECT_EQ(code, kStatusNoSuchDevice);
     nKvHostSim::setDeviceTreePresent(false);
     EXPECT_EQ(iDeviceTree::getDeviceTree(), nullptr);
     nKvHostSim::setDeviceTreePresent(true);
@@ -98,10 +98,10 @@ TEST(Device, StartsAndStopsAreReported) {
 
     i32 code = 0;
     tree.registerObservers({{.started = &all}, {.started = &all, .stopped = &all}}, &code);
-    EXPECT_EQ(code, -50150);
+    EXPECT_EQ(code, kStatusInconsistent);
     code = 0;
     startDevice(9, &code);
-    EXPECT_EQ(code, -50300);
+    EXPECT_EQ(code, kStatusNoSuchDevice);
 }
 
 // The one removes what the other is starting.
@@ -166,7 +166,7 @@ TEST(MemoryBlock, PhysicalAddressesResolveOnlyInsideALiveBlock) {
     i32 code = 0;
     const std::vector<u8> text(101, 'x');
     second.copy(text.data(), 101, &code);
-    EXPECT_EQ(code, -50150);
+    EXPECT_EQ(code, kStatusInconsistent);
     EXPECT_EQ(*static_cast<u8*>(second.getPointer()), 0u);
     second.copy(text.data(), 100, nullptr);
     EXPECT_EQ(std::memcmp(second.getPointer(), text.data(), 100), 0);

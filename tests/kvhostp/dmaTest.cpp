@@ -11,7 +11,7 @@
 #include "kvhostp/tMemBlockReferenceBase.h"
 #include "kvhostp/tPlatformClock.h"
 #include "kvhostp/volatileAccess.h"
-#include "tTestDevice.h"
+#include "support/tTestDevice.h"
 
 namespace {
 
@@ -140,7 +140,7 @@ TEST(DMA, ABlockGoesOutOnceForEachStart) {
         tCollector observer(0);
         i32 code = 0;
         channel->control(kDMAStart, &code);
-        EXPECT_EQ(code, -50004);
+        EXPECT_EQ(code, kStatusObjectMissing);
         channel->registerObserver(kDMATransferComplete, observer, nullptr);
         channel->set(block, nullptr);
         for (u32 run = 0; run < 2; ++run) {
@@ -166,7 +166,10 @@ TEST(DMA, ChannelsAreTakenOnceAndForgetOnRelease) {
     struct tCase {
         i32 engine, channel, code;
     };
-    for (const tCase& c : {tCase{0, 1, -50103}, {0, 8, -50150}, {0, -1, -50150}, {1, 3, -50150}}) {
+    for (const tCase& c : {tCase{0, 1, kStatusHeldByOther},
+                           {0, 8, kStatusInconsistent},
+                           {0, -1, kStatusInconsistent},
+                           {1, 3, kStatusInconsistent}}) {
         i32 code = 0;
         EXPECT_EQ(bus.acquireDMAChannel(c.engine, c.channel, &code), nullptr);
         EXPECT_EQ(code, c.code);
@@ -179,7 +182,7 @@ TEST(DMA, ChannelsAreTakenOnceAndForgetOnRelease) {
     EXPECT_EQ(second->getAttribute(0x10001, &code), 9u);
     EXPECT_EQ(code, 0);
     second->setAttribute(0, 0, &code);
-    EXPECT_EQ(code, -50150);
+    EXPECT_EQ(code, kStatusInconsistent);
     for (iDMAChannel* channel : {first, second, third})
         bus.releaseDMAChannel(channel, nullptr);
     EXPECT_EQ(second->getAttribute(0x10001, nullptr), 0u);

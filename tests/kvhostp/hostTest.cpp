@@ -14,7 +14,7 @@
 #include "kvhostp/hostLog.h"
 #include "kvhostp/hostMemory.h"
 #include "kvhostp/win32.h"
-#include "tWorker.h"
+#include "support/tWorker.h"
 
 namespace {
 
@@ -38,9 +38,9 @@ TEST(AbsoluteTime, ConvertsCounts) {
              {-7, kTimeNanoseconds, kTimeNanoseconds, -7, 0},
              {kMost, kTimeNanoseconds, kTimeNanoseconds, kMost, 0},
              {kLeast, kTimeMicroseconds, kTimeMicroseconds, kLeast, 0},
-             {kMost, kTimeSeconds, kTimeMilliseconds, kMost, -50175},
-             {kLeast, kTimeSeconds, kTimeNanoseconds, kLeast, -50175},
-             {5, kTimeSeconds, 12, 0, -50150},
+             {kMost, kTimeSeconds, kTimeMilliseconds, kMost, kStatusValueExceeds32Bits},
+             {kLeast, kTimeSeconds, kTimeNanoseconds, kLeast, kStatusValueExceeds32Bits},
+             {5, kTimeSeconds, 12, 0, kStatusInconsistent},
          }) {
         i32 code = 0;
         EXPECT_EQ(tHostTimeAbsolute::fromCount(c.count, c.from, nullptr).toCount(c.to, &code), c.result)
@@ -95,12 +95,12 @@ TEST(Host, MemoryFailsWhenAsked) {
         EXPECT_TRUE(tryAllocate(&code, [&] { list.resize(1); }));
         EXPECT_EQ(code, 0);
         EXPECT_EQ(_memNewUsingCRT(16, 0, &code), nullptr);
-        EXPECT_EQ(code, -50352);
+        EXPECT_EQ(code, kStatusNoMemory);
         EXPECT_FALSE(tryAllocate(nullptr, [&] { list.resize(2); }));
     }
     code = 0;
     EXPECT_FALSE(tryAllocate(&code, [&] { list.resize(~std::size_t{0}); }));
-    EXPECT_EQ(code, -50352);
+    EXPECT_EQ(code, kStatusNoMemory);
     EXPECT_EQ(list.size(), 1u);
     _memDelete(nullptr);
 }

@@ -10,8 +10,8 @@
 #include "kvhostp/simulatedBus/tRegisterFile.h"
 #include "kvhostp/tPlatformClock.h"
 #include "kvhostp/volatileAccess.h"
-#include "tTestDevice.h"
-#include "tWorker.h"
+#include "support/tTestDevice.h"
+#include "support/tWorker.h"
 
 namespace {
 
@@ -58,13 +58,13 @@ TEST(Interrupt, AtomicOperationsRunOnceAtInterruptLevelAndNotOnAnError) {
         EXPECT_TRUE(isInterruptLevel());
         EXPECT_EQ(lock->wait(kWaitForever, &inside), 0u);
         tThreadUtility::sleep(kWaitForever);
-        return ++runs, 200010;
+        return ++runs, kWarningStoppedEarly;
     });
     i32 code = 0;
     device.getBus()->runAtomically(operation, &code);
     EXPECT_FALSE(isInterruptLevel());
-    EXPECT_EQ(code, 200010);
-    EXPECT_EQ(inside, -50006);
+    EXPECT_EQ(code, kWarningStoppedEarly);
+    EXPECT_EQ(inside, kStatusWrongMoment);
     code = -1;
     device.getBus()->runAtomically(operation, &code);
     EXPECT_EQ(runs, 1u);
@@ -98,7 +98,7 @@ TEST(Interrupt, RequestsForASecondaryDoNotAddUp) {
     EXPECT_EQ(runDeferredRound(bus), 0u);
     i32 code = 0;
     EXPECT_EQ(bus.attachInterrupt(2, primary, nullptr, &code), 0u);
-    EXPECT_EQ(code, -50150);
+    EXPECT_EQ(code, kStatusInconsistent);
 }
 
 TEST(Interrupt, DetachedResolversCanGoWhileTheLineStaysUp) {

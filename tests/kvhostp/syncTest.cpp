@@ -5,7 +5,7 @@
 
 #include "kvhostp/iSync.h"
 #include "kvhostp/tPlatformClock.h"
-#include "tWorker.h"
+#include "support/tWorker.h"
 
 namespace {
 
@@ -22,10 +22,10 @@ u32 waitElsewhere(iSync& sync, u32 timeout) {
 TEST(Sync, OpensWhatItKnows) {
     i32 code = 0;
     EXPECT_EQ(syncOpen({.version = 2}, &code), nullptr);
-    EXPECT_EQ(code, -50150);
+    EXPECT_EQ(code, kStatusInconsistent);
     code = 0;
     EXPECT_EQ(syncOpen({.kind = 5}, &code), nullptr);
-    EXPECT_EQ(code, -50150);
+    EXPECT_EQ(code, kStatusInconsistent);
     syncClose(nullptr, nullptr);
 }
 
@@ -66,7 +66,7 @@ TEST(Sync, AnEventReleasesOneWaitForEachSignal) {
     i32 code = 0;
     EXPECT_EQ(event->wait(0, &code), 1u);
     EXPECT_EQ(event->wait(0, &code), 0u);
-    EXPECT_EQ(code, -50550);
+    EXPECT_EQ(code, kStatusWaitTimedOut);
     event->signal(nullptr);
     event->reset(nullptr);
     EXPECT_EQ(event->wait(10, nullptr), 0u);

@@ -6,7 +6,7 @@
 #include "kvhostp/hostLog.h"
 #include "kvhostp/simulatedBus/tRegisterFile.h"
 #include "kvhostp/volatileAccess.h"
-#include "tTestDevice.h"
+#include "support/tTestDevice.h"
 
 namespace {
 
@@ -92,7 +92,7 @@ TEST(Window, WindowsOfTheBusLieOverTheirSpace) {
         for (const u32 window : {whole, part, other, 0u, 99u})
             bus.unmapWindow(window, nullptr);
         EXPECT_EQ(bus.getWindowAddress(part, &code), 0u);
-        EXPECT_EQ(code, -50004);
+        EXPECT_EQ(code, kStatusObjectMissing);
     }
 }
 

@@ -29,7 +29,7 @@ TEST_F(Chip, ForgetsTheBitsThatActOnce) {
     map.isDirty(87, &status);
     EXPECT_EQ(status.code, 0);
     EXPECT_FALSE(map.isDirty(88, &status));
-    EXPECT_EQ(takeCode(), -50003);
+    EXPECT_EQ(takeCode(), kStatusRegisterIdOutOfRange);
 }
 
 TEST_F(Chip, LoadsItsDividerAndConvertsOnceEachByOneCommand) {
@@ -90,9 +90,9 @@ TEST_F(Chip, SwitchesOffASourceThatNobodyHandles) {
 TEST_F(Chip, RoutesAreWrittenAllOrNone) {
     nKvQrtR100::tRoutableQRT routable(map);
     routable.setRoutingAttributes({{0x40000036, 1}, {0x0800000C, 1}}, status);
-    EXPECT_EQ(takeCode(), -50003);
+    EXPECT_EQ(takeCode(), kStatusRegisterIdOutOfRange);
     routable.setRoutingAttributes({{0x40000036, 1}, {0x0800003C, 16}}, status);
-    EXPECT_EQ(takeCode(), -50005);
+    EXPECT_EQ(takeCode(), kStatusFieldValueTooWide);
     EXPECT_EQ(takeStores(), tStores{});
     routable.setRoutingAttributes({{0x40000036, 1}, {0x1000003D, 9}, {0x5000003B, 1}}, status);
     EXPECT_EQ(takeStores(), (tStores{{0x39, 0x80}, {0x50, 0x90}, {0x3A, 0x200}}));
@@ -107,19 +107,19 @@ TEST_F(Chip, ACounterCountsUntilItsHolderLetsGo) {
     using nKvQrtR100::tQRTCounterResource;
     EXPECT_EQ(tQRTCounterResource::createQRTCounterResource(map, tap, dispatcher, "QRTCounter2", status),
               nullptr);
-    EXPECT_EQ(takeCode(), -50150);
+    EXPECT_EQ(takeCode(), kStatusInconsistent);
 
     for (const u32 number : {0, 1}) {
         const auto pool = tQRTCounterResource::createQRTCounterResource(
             map, tap, dispatcher, "QRTCounter" + std::to_string(number), status);
         EXPECT_EQ(pool->reserve(nullptr, status), 1u);
         EXPECT_EQ(pool->reserve(nullptr, status), 0u);
-        EXPECT_EQ(takeCode(), -50103);
+        EXPECT_EQ(takeCode(), kStatusHeldByOther);
 
         nKvQrtR100::tQRTCounter& counter = *pool->resource;
         tCountingHandler handler;
         counter.setSettings({.loadA = 1 << 24}, status);
-        EXPECT_EQ(takeCode(), -50005);
+        EXPECT_EQ(takeCode(), kStatusFieldValueTooWide);
         counter.setSettings({.loadA = 199'999}, status);  // 10 ms
         counter.setHandlers(&handler, &handler);
         counter.commit(status);

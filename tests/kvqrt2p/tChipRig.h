@@ -2,14 +2,15 @@
 
 #include "kvhostp/iThread.h"
 #include "kvhostp/tPlatformClock.h"
-#include "kvhostp/tTestDevice.h"
 #include "kvqrt2p/tQRTHelper.h"
 #include "simulation/tBoard.h"
+#include "support/tStatusHolder.h"
+#include "support/tTestDevice.h"
 
 namespace nKvQrt200 {
 
 // The chip of a simulated R740, in virtual time.
-struct tChipRig : testing::Test {
+struct tChipRig : testing::Test, tStatusHolder {
     using tStores = std::vector<std::pair<u32, u32>>;  // chip address, value
 
     tChipRig() { board->setLogging(true); }
@@ -29,10 +30,8 @@ struct tChipRig : testing::Test {
         }
         return stores;
     }
-    i32 takeCode() { return std::exchange(status, {}).code; }
 
     const nKvHostSim::tVirtualTime time;
-    tStatus2 status;
     const std::unique_ptr<nSimulation::tBoard> board =
         nSimulation::tBoard::create(nSimulation::tModel::kR740, 0);
     const tTestDevice device{board.get()};

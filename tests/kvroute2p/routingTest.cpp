@@ -93,23 +93,29 @@ class tRoutingTest : public testing::Test {
 };
 
 TEST_F(tRoutingTest, TakesOnlyANodeThatFitsItsTopography) {
-    EXPECT_EQ(add(), -50150);
+    EXPECT_EQ(add(), kStatusInconsistent);
     EXPECT_NE(tPool::removeDevice(kDevice, status), nullptr);
     EXPECT_EQ(tPool::removeDevice(kDevice, status), nullptr);
-    EXPECT_EQ(add(8), -50150);
-    EXPECT_EQ(add(7, 2), -50150);
-    EXPECT_EQ(reserveAll(), -88708);
+    EXPECT_EQ(add(8), kStatusInconsistent);
+    EXPECT_EQ(add(7, 2), kStatusInconsistent);
+    EXPECT_EQ(reserveAll(), kStatusResourceGone);
     EXPECT_EQ(
         codeOf([](tStatus2& own) { tRoutingDeviceNode().addRoutable2(1, nullptr, nullptr, 0, 0, 0, own); }),
-        -50150);
+        kStatusInconsistent);
 }
 
 TEST_F(tRoutingTest, SaysWhyThereIsNoPath) {
     const std::pair<tRoute, i32> cases[] = {
-        {{"a", "x", 2}, 0},        {{"B", "Y", 2}, 0},   {{"B", "X", 2}, -88720},
-        {{"A", "Z"}, -88720},  // not through X
-        {{"X", "A"}, -88720},      {{"A", "a"}, -88722}, {{"A", "Inside"}, -88721},
-        {{"Absent", "Y"}, -88721}, {{"", "Y"}, -88721},  {{"A", "X", 1}, -50150},
+        {{"a", "x", 2}, 0},
+        {{"B", "Y", 2}, 0},
+        {{"B", "X", 2}, kStatusNoRoute},
+        {{"A", "Z"}, kStatusNoRoute},  // not through X
+        {{"X", "A"}, kStatusNoRoute},
+        {{"A", "a"}, kStatusRouteToItself},
+        {{"A", "Inside"}, kStatusNoSuchTerminal},
+        {{"Absent", "Y"}, kStatusNoSuchTerminal},
+        {{"", "Y"}, kStatusNoSuchTerminal},
+        {{"A", "X", 1}, kStatusInconsistent},
     };
     for (const auto& each : cases)
         EXPECT_EQ(codeOf([&](tStatus2& own) { tPool::checkRoutes(kDevice, {each.first}, own); }), each.second)
@@ -132,14 +138,14 @@ TEST_F(tRoutingTest, RoutesShareNodesOfOneValueAndAreTakenAllOrNone) {
     const u32 one = reserve({{"A", "X"}}), other = reserve({{"A", "X"}});
     tPool::commitRoutes(one, status);
     tPool::commitRoutes(other, status);
-    EXPECT_EQ(tryReserve({{"A", "X", 2}}), -50103);
-    EXPECT_EQ(tryReserve({{"A", "Y"}, {"B", "X"}}, {"Z"}), -50103);
+    EXPECT_EQ(tryReserve({{"A", "X", 2}}), kStatusHeldByOther);
+    EXPECT_EQ(tryReserve({{"A", "Y"}, {"B", "X"}}, {"Z"}), kStatusHeldByOther);
     EXPECT_EQ(tryReserve({{"B", "Y"}}, {"Z"}), 0);
     tPool::releaseRoutes(one, status);
     EXPECT_EQ(takeLog(), (tLog{"first a=1 b=0"}));
     tPool::uncommitRoutes(other, status);
     EXPECT_EQ(takeLog(), (tLog{"first b=0 a=0"}));
-    EXPECT_EQ(tryReserve({{"B", "X"}}), -50103);
+    EXPECT_EQ(tryReserve({{"B", "X"}}), kStatusHeldByOther);
     tPool::releaseRoutes(other, status);
     EXPECT_EQ(tryReserve({{"B", "X"}}), 0);
 }
@@ -148,33 +154,33 @@ TEST_F(tRoutingTest, RoutesTerminalsAndTheWholeDeviceExcludeEachOther) {
     const u32 routes = reserve({{"A", "X"}}, {"Z"});
     for (const auto name : {u"a", u"X", u"Z"}) {
         tPool::releaseTerminal(identifier, name, status);
-        EXPECT_EQ(reserveTerminal(name), -50103);
+        EXPECT_EQ(reserveTerminal(name), kStatusHeldByOther);
     }
-    EXPECT_EQ(reserveAll(), -50103);
+    EXPECT_EQ(reserveAll(), kStatusHeldByOther);
     tPool::releaseRoutes(routes, status);
 
-    EXPECT_EQ(reserveTerminal(u"Q"), -88721);
+    EXPECT_EQ(reserveTerminal(u"Q"), kStatusNoSuchTerminal);
     EXPECT_EQ(reserveTerminal(u"A"), 0);
-    EXPECT_EQ(reserveTerminal(u"A"), -50103);
-    EXPECT_EQ(tryReserve({{"A", "X"}}), -50103);
-    EXPECT_EQ(reserveAll(), -50103);
+    EXPECT_EQ(reserveTerminal(u"A"), kStatusHeldByOther);
+    EXPECT_EQ(tryReserve({{"A", "X"}}), kStatusHeldByOther);
+    EXPECT_EQ(reserveAll(), kStatusHeldByOther);
     tPool::checkRoutes(kDevice, {{"A", "X"}}, status);
     tPool::releaseTerminal(identifier, u"a", status);
 
     EXPECT_EQ(reserveAll(), 0);
-    EXPECT_EQ(reserveAll(), -50103);
-    EXPECT_EQ(reserveTerminal(u"A"), -50103);
-    EXPECT_EQ(tryReserve({{"A", "X"}}), -50103);
+    EXPECT_EQ(reserveAll(), kStatusHeldByOther);
+    EXPECT_EQ(reserveTerminal(u"A"), kStatusHeldByOther);
+    EXPECT_EQ(tryReserve({{"A", "X"}}), kStatusHeldByOther);
     tPool::releaseAll(kDevice, status);
     EXPECT_EQ(tryReserve({{"A", "X"}}), 0);
 }
 
 TEST_F(tRoutingTest, ACommitThatFailsTakesBackWhatItWrote) {
     const u32 routes = reserve({{"A", "X"}, {"A", "Y"}});
-    second.failure = -200245;
-    EXPECT_EQ(codeOf([&](tStatus2& own) { tPool::commitRoutes(routes, own); }), -200245);
+    second.failure = kStatusPLLNotLocked;
+    EXPECT_EQ(codeOf([&](tStatus2& own) { tPool::commitRoutes(routes, own); }), kStatusPLLNotLocked);
     EXPECT_EQ(takeLog(), (tLog{"first a=1 b=0", "second 14=1 15=5", "second 15=0 14=9", "first b=0 a=0"}));
-    EXPECT_EQ(tryReserve({{"B", "X"}}), -50103);
+    EXPECT_EQ(tryReserve({{"B", "X"}}), kStatusHeldByOther);
     second.failure = 0;
     tPool::commitRoutes(routes, status);
     EXPECT_EQ(takeLog(), (tLog{"first a=1 b=0", "second 14=1 15=5"}));
@@ -184,7 +190,7 @@ TEST_F(tRoutingTest, ALackOfMemoryLeavesNothingHeld) {
     const std::vector<tRoute> routes{{"A", "X"}, {"A", "Y"}};
     {
         const nKvHostSim::tAllocationLimit none(0);
-        EXPECT_EQ(tryReserve(routes), -50352);
+        EXPECT_EQ(tryReserve(routes), kStatusNoMemory);
     }
     EXPECT_EQ(reserveAll(), 0);
 }
@@ -197,11 +203,11 @@ TEST_F(tRoutingTest, WhatWasReservedDiesWithItsDevice) {
     EXPECT_EQ(add(), 0);
     const u32 later = reserve({{"B", "X"}});
     EXPECT_NE(later, routes);
-    EXPECT_EQ(codeOf([&](tStatus2& own) { tPool::commitRoutes(routes, own); }), -88708);
+    EXPECT_EQ(codeOf([&](tStatus2& own) { tPool::commitRoutes(routes, own); }), kStatusResourceGone);
     tPool::uncommitRoutes(routes, status);
     tPool::releaseRoutes(routes, status);
     EXPECT_EQ(takeLog(), tLog());
-    EXPECT_EQ(tryReserve({{"A", "X"}}), -50103);
+    EXPECT_EQ(tryReserve({{"A", "X"}}), kStatusHeldByOther);
 }
 
 TEST_F(tRoutingTest, TheSupervisorFollowsItsBlock) {
@@ -213,7 +219,8 @@ TEST_F(tRoutingTest, TheSupervisorFollowsItsBlock) {
         supervisor.initialize(block, nullptr, status);
         supervisor.reserveResource(status);
         supervisor.control(1, nullptr, nullptr, status);
-        EXPECT_EQ(codeOf([&](tStatus2& own) { supervisor.control(2, nullptr, nullptr, own); }), -50256);
+        EXPECT_EQ(codeOf([&](tStatus2& own) { supervisor.control(2, nullptr, nullptr, own); }),
+                  kStatusNotSupported);
         supervisor.deploy(block, status);
         EXPECT_EQ(takeLog(), (tLog{"first a=1 b=0"}));
         block.routes = {{"B", "X"}};
@@ -221,7 +228,7 @@ TEST_F(tRoutingTest, TheSupervisorFollowsItsBlock) {
         EXPECT_EQ(takeLog(), (tLog{"first b=0 a=0", "first a=2 b=0"}));
         supervisor.commitCancel(status);
         EXPECT_EQ(takeLog(), (tLog{"first b=0 a=0"}));
-        EXPECT_EQ(reserveAll(), -50103);
+        EXPECT_EQ(reserveAll(), kStatusHeldByOther);
     }
     EXPECT_EQ(reserveAll(), 0);
 }

@@ -45,7 +45,7 @@ TEST(tTerminalUtilitiesTest, NamesAreLocalUnlessTheyBeginWithADevice) {
 
     tName kept = u"/PFI0";
     terminals->expandTerminalName(kept, kFirst, kept, status);
-    EXPECT_EQ(status.code, -88721);
+    EXPECT_EQ(status.code, kStatusNoSuchTerminal);
     EXPECT_TRUE(kept == u"/PFI0");
     nKelm100::clearStores();
 }

@@ -57,7 +57,7 @@ TEST(tDecompressorTest, GivesBackWhatWasPacked) {
     for (const auto& [vertices, size] : {std::pair{1u, 200u}, {3u, 50u}}) {
         tStatus2 status;
         packTopography(packed.information, vertices, size, status);
-        EXPECT_EQ(status.code, -50150);
+        EXPECT_EQ(status.code, kStatusInconsistent);
     }
 }
 
@@ -81,12 +81,12 @@ TEST(tDecompressorTest, RefusesDamagedData) {
         tPackedCase packed;
         packed.pack();
         damage(packed);
-        EXPECT_EQ(packed.expand(), -50150) << "damage " << &damage - damages;
+        EXPECT_EQ(packed.expand(), kStatusInconsistent) << "damage " << &damage - damages;
     }
     tPackedCase cut;
     for (cut.pack(); !cut.table.stream.empty();) {
         cut.table.stream.pop_back();
-        EXPECT_EQ(cut.expand(), -50150) << cut.table.stream.size();
+        EXPECT_EQ(cut.expand(), kStatusInconsistent) << cut.table.stream.size();
     }
 }
 
@@ -105,7 +105,7 @@ TEST(tDecompressorTest, ComponentsMustLieInsideTheirData) {
     tDecompressor::cleanupComponentDecompression(nodes, handle, status);
     table.words[1] = 3;
     EXPECT_EQ(expand(), nullptr);
-    EXPECT_EQ(status.code, -50150);
+    EXPECT_EQ(status.code, kStatusInconsistent);
 }
 
 }  // namespace

@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include "kvrtkit/tTargetFolder.h"
 #include "kvvarorlp/tModuleWide.h"
 #include "support/allocations.h"
+#include "support/tTargetFolder.h"
 
 using namespace nKvRtkit100;
 using nKvDiag100::tStatus2;
@@ -49,7 +49,7 @@ TEST_F(DriverParameters, ABadValueIsAnErrorAndNotRemembered) {
     target.write("kvvexa.ini", "[sylrp]\nDelay=-7\n");
     target.write("kv-rt.ini", "[sylrp]\nDelay=7\n");
     EXPECT_EQ(get(u"Delay"), 5u);
-    EXPECT_EQ(status.code, -50175);
+    EXPECT_EQ(status.code, kStatusValueExceeds32Bits);
     EXPECT_EQ(get(u"Other"), 5u);
     status.clear();
     target.write("kvvexa.ini", "");
@@ -73,7 +73,7 @@ TEST(DriverText, WithoutMemoryIsAnError) {
         const nTest::tRefusedAllocation refusal(0);
         getDriverText("Word", "a text too long to be kept in place", status);
     }
-    EXPECT_EQ(status.code, -50352);
+    EXPECT_EQ(status.code, kStatusNoMemory);
 }
 
 }  // namespace

@@ -4,7 +4,7 @@
 
 #include "kvhostp/hostMemory.h"
 #include "kvrtkit/tIniFile.h"
-#include "kvrtkit/tTargetFolder.h"
+#include "support/tTargetFolder.h"
 
 using namespace nKvRtkit100;
 using namespace std::string_literals;
@@ -28,7 +28,8 @@ class IniFile : public testing::Test {
     const tTargetFolder target;
 };
 
-constexpr i64 kNoValue = -50003, kNoNumber = -50175, kUnknownEncoding = -50150;
+constexpr i64 kNoValue = kStatusNoSuchItem, kNoNumber = kStatusValueExceeds32Bits,
+              kUnknownEncoding = kStatusInconsistent;
 
 TEST_F(IniFile, FindsKeysInSections) {
     const std::string longLine(5000, 'x');
@@ -111,11 +112,11 @@ TEST_F(IniFile, SaysWhyItCannotBeRead) {
     EXPECT_EQ(missing.code, 0);
     target.createFolder("folder.ini");
     EXPECT_FALSE(file.open("/folder.ini", unreadable));
-    EXPECT_EQ(unreadable.code, -50207);
+    EXPECT_EQ(unreadable.code, kStatusFileNotRead);
     target.write("some.ini", "[main]");
     const nKvHostSim::tAllocationLimit none(0);
     EXPECT_FALSE(file.open("/some.ini", noMemory));
-    EXPECT_EQ(noMemory.code, -50352);
+    EXPECT_EQ(noMemory.code, kStatusNoMemory);
 }
 
 // Whatever stands before it, a section is read.

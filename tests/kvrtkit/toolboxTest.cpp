@@ -11,7 +11,7 @@ using nKvDiag100::tStatus2;
 using nKvRt100::tGeneralIdentifier;
 using nKvRt100::tResourcePool;
 
-constexpr i32 kFailure = -50150;
+constexpr i32 kFailure = kStatusInconsistent;
 
 void fail(tStatus2& status) {
     status.setStatusCode(kFailure, "test", "", 0);
@@ -109,14 +109,17 @@ TEST(AutoController, TakesBackWhatItsOwnerCannotUse) {
 }
 
 TEST(ParameterBlocks, OneThatIsMissingOrTooShortIsAnError) {
-    for (const auto& [code, expected] : {std::pair(0, 0), {88800, -50150}, {5, 0}, {-50352, -50352}}) {
+    for (const auto& [code, expected] : {std::pair(0, 0),
+                                         {kWarningBlockTooShort, kStatusInconsistent},
+                                         {5, 0},
+                                         {kStatusNoMemory, kStatusNoMemory}}) {
         tStatus2 status;
         tParameterBlockValidateHelper::checkReadStatus(code, status);
         EXPECT_EQ(status.code, expected);
     }
     tStatus2 status;
     tParameterBlockValidateHelper::checkPresent(nullptr, status);
-    EXPECT_EQ(status.code, -50004);
+    EXPECT_EQ(status.code, kStatusObjectMissing);
 }
 
 // ---- Reserving and linking
@@ -203,13 +206,13 @@ TEST(SingularReserver, GivesBackWhatItTookWhateverTheSettingsSayNow) {
     EXPECT_EQ(reserver.get(), &motor);
     tStatus2 second;
     EXPECT_EQ(reserveTyped<tMotor>(wanted, runtime, second), nullptr);
-    EXPECT_EQ(second.code, -50103);
+    EXPECT_EQ(second.code, kStatusHeldByOther);
     EXPECT_EQ(pool.lines, 0x30u);
     wanted.setName("empty", status);
     lines = nKvRt100::tMaskedIdentifier(0x01);
     second.clear();
     reserver.reserve(second);
-    EXPECT_EQ(second.code, -50103);
+    EXPECT_EQ(second.code, kStatusHeldByOther);
     EXPECT_EQ(reserver.get(), &motor) << "a refusal leaves what is held";
     reserver.release(status);
     EXPECT_EQ(pool.lines, 0u);
@@ -223,7 +226,7 @@ TEST(SingularReserver, GivesBackWhatItTookWhateverTheSettingsSayNow) {
     status.clear();
     wanted.setName("motor", status);
     EXPECT_EQ(reserveTyped<tMember>(wanted, runtime, status), nullptr);
-    EXPECT_EQ(status.code, -89000);
+    EXPECT_EQ(status.code, kStatusWrongClass);
     EXPECT_EQ(pool.strategy.holder, 0u);
     status.clear();
     root.removeResource(nKvRt100::tGUIDIdentifier(device), status);
@@ -285,7 +288,7 @@ TEST(EventRegistrar, UnregistersWhatItHasRegistered) {
 
     events.want(true, true);
     events.reserve(status);
-    EXPECT_EQ(status.code, -50004);
+    EXPECT_EQ(status.code, kStatusObjectMissing);
     status.clear();
     events.link(map, status);
     stream.refused = nKvRt110::kActionStatus;

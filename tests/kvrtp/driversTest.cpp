@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "kvrtp/handles.h"
+#include "support/tStatusHolder.h"
 #include "tTestSupervisor.h"
 
 using namespace nTest;
@@ -23,12 +24,12 @@ class tTestDriver : public nKvRt100::iDriver {
         EXPECT_EQ(deviceGUID, kDevice);
         note("driver " + std::to_string(deviceID));
         if (deviceID == 13)
-            status.setStatusCode(-50002, "test", "", 0);
+            status.setStatusCode(kStatusUnavailable, "test", "", 0);
     }
     void control(u32 code, iControlParameterBlock* in, iControlParameterBlock* out,
                  tStatus2& status) override {
         if (code != 1)
-            return void(status.setStatusCode(-50256, "test", "", 0));
+            return void(status.setStatusCode(kStatusNotSupported, "test", "", 0));
         out->writeU32(in->readU32(&status.code) + 1, &status.code);
         out->writeString(nKvHostSim::tHostScope::getCurrentHost(), &status.code);
     }
@@ -56,7 +57,7 @@ class tTestClient : public nKvRt120::iDriverClient {
 
 }  // namespace
 
-class driversTest : public testing::Test {
+class driversTest : public testing::Test, public tStatusHolder {
   protected:
     ~driversTest() override { tDriverBroker::stopDevice(kDevice, status); }
     i32 start(u32 deviceID, const char* driver = "tTestDriver", const char* hostName = "") {
@@ -72,7 +73,6 @@ class driversTest : public testing::Test {
         const std::string number = std::to_string(out.readU32(nullptr));
         return number + out.readString(nullptr);
     }
-    i32 takeCode() { return std::exchange(status, {}).code; }
 
     tTestClasses testClasses;
     std::array<nKvBroker100::tClassImplementation, 3> rows{{
@@ -80,23 +80,22 @@ class driversTest : public testing::Test {
         KV_CLASS(tTestInitializer),
         KV_CLASS(tTestClient),
     }};
-    tStatus2 status;
 };
 
 TEST_F(driversTest, startsControlsAndStopsADriver) {
     tDriverProxy proxy(kDevice, status);
     EXPECT_EQ(takeCode(), 0);
     ask(proxy);
-    EXPECT_EQ(takeCode(), -50004);
+    EXPECT_EQ(takeCode(), kStatusObjectMissing);
     EXPECT_EQ(start(12), 0);
     EXPECT_EQ(takeLog(), "driver 12, initializer");
     EXPECT_EQ(ask(proxy), "42");
-    EXPECT_EQ(start(13), -50002);
+    EXPECT_EQ(start(13), kStatusUnavailable);
     EXPECT_EQ(takeLog(), "delete driver, driver 13");
     EXPECT_EQ(ask(proxy), "42");
-    EXPECT_EQ(start(12, "tTestClient"), -89000);
+    EXPECT_EQ(start(12, "tTestClient"), kStatusWrongClass);
     ask(proxy);
-    EXPECT_EQ(takeCode(), -50004);
+    EXPECT_EQ(takeCode(), kStatusObjectMissing);
 
     EXPECT_EQ(start(12), 0);
     auto client = tDriverBroker::createDriverClient(kDevice, status);
@@ -106,19 +105,21 @@ TEST_F(driversTest, startsControlsAndStopsADriver) {
     EXPECT_EQ(takeCode(), 0);
     tDriverBroker::stopDevice(kDevice, status);
     EXPECT_EQ(tDriverBroker::createDriverClient(kDevice, status), nullptr);
-    EXPECT_EQ(takeCode(), -50004);
+    EXPECT_EQ(takeCode(), kStatusObjectMissing);
 }
 
 // A target lives in this process; blocks and settings reach it by value.
 TEST_F(driversTest, reachesAnotherHost) {
     EXPECT_EQ(nKvRt110::tRuntimeFactory::createRuntime("target", status), nullptr);
-    EXPECT_EQ(takeCode(), -50004);
+    EXPECT_EQ(takeCode(), kStatusObjectMissing);
     EXPECT_EQ(start(12, "tTestDriver", "target"), 0);
     tDriverProxy proxy(kDevice, status);
     EXPECT_EQ(proxy.getHostName(), "target");
     EXPECT_EQ(ask(proxy), "42target");
-    for (const auto& [hostName, code] :
-         {std::pair("", -50256), {"target", -50256}, {"127.0.0.1", -50004}, {"localhost", -50004}}) {
+    for (const auto& [hostName, code] : {std::pair("", kStatusNotSupported),
+                                         {"target", kStatusNotSupported},
+                                         {"127.0.0.1", kStatusObjectMissing},
+                                         {"localhost", kStatusObjectMissing}}) {
         tDriverBroker::controlDriver(kDevice, hostName, 2, nullptr, nullptr, status);
         EXPECT_EQ(takeCode(), code) << hostName;
     }

@@ -60,14 +60,14 @@ TEST(removalTest, endsTheTaskOfARemovedDevice) {
     task.get(2).isWaiting->wait(kWaitForever, nullptr);
     board.reset();
     waiter.join();
-    EXPECT_EQ(waited.code, -88709);
+    EXPECT_EQ(waited.code, kStatusCancelled);
     EXPECT_EQ(takeLog(),
               "commitCancel B, commitCancel A, unlinkResource B, unlinkResource A, releaseResource B, "
               "releaseResource A, unlink B, unlink A");
     EXPECT_EQ(task.getState(), 1);
-    EXPECT_EQ(task.control(1, kControlUse), -88709);
-    EXPECT_EQ(task.bringUp(), -88708);
-    EXPECT_EQ(task.control(1, kControlUse), -88709);
+    EXPECT_EQ(task.control(1, kControlUse), kStatusCancelled);
+    EXPECT_EQ(task.bringUp(), kStatusResourceGone);
+    EXPECT_EQ(task.control(1, kControlUse), kStatusCancelled);
 
     board = std::make_unique<tBoard>();
     EXPECT_EQ(task.bringUp(), 0);
@@ -82,7 +82,7 @@ TEST(removalTest, betweenReserveAndLinkIsACancel) {
     task.runtime->reserve(task.status);
     board.reset();
     task.runtime->link(task.status);
-    EXPECT_EQ(task.takeCode(), -88709);
+    EXPECT_EQ(task.takeCode(), kStatusCancelled);
 }
 
 // One thread runs the task, one waits in it, one makes and ends short tasks of its own, and the board comes
@@ -111,10 +111,10 @@ TEST(removalTest, neverMeetsAPrimitiveAfterItsEnd) {
             if (task.runtime->getState(status) != 4)
                 continue;
             task.runtime->control({2, kControlWait}, nullptr, nullptr, status);
-            if (status.code == -88709)
+            if (status.code == kStatusCancelled)
                 ++waits;
             else
-                EXPECT_EQ(status.code, -50004);  // released meanwhile
+                EXPECT_EQ(status.code, kStatusObjectMissing);  // released meanwhile
         }
     });
     std::thread visitor([&] {

@@ -76,19 +76,19 @@ class resourcePoolsTest : public testing::Test {
 
 TEST_F(resourcePoolsTest, lendsAResourceToOneHolder) {
     root.addResource(adcName, &adc, status);
-    EXPECT_EQ(reserve(eepromName, &task), -88708);
+    EXPECT_EQ(reserve(eepromName, &task), kStatusResourceGone);
     EXPECT_EQ(reserve(adcName, &task), 0);
-    EXPECT_EQ(reserve(adcName, &otherTask), -50103);
+    EXPECT_EQ(reserve(adcName, &otherTask), kStatusHeldByOther);
     release(adcName, &otherTask);
     release(adcName);
-    EXPECT_EQ(reserve(adcName, &otherTask), -50103);
+    EXPECT_EQ(reserve(adcName, &otherTask), kStatusHeldByOther);
     release(adcName, &task);
     EXPECT_EQ(reserve(adcName, &otherTask), 0);
     release(adcName, &task);  // a second time
     EXPECT_EQ(adc.strategy.holder, 1u);
 
     root.addResource(adcName, nullptr, status);
-    EXPECT_EQ(reserve(adcName, &task), -88708);
+    EXPECT_EQ(reserve(adcName, &task), kStatusResourceGone);
     release(adcName, &otherTask);
 }
 
@@ -101,16 +101,16 @@ TEST_F(resourcePoolsTest, reservesADeviceAsAWhole) {
     root.addResource(otherADCName, &otherADC, status);
     EXPECT_EQ(reserve(adcName, &task), 0);
     EXPECT_EQ(reserve(eepromName, &task), 0);
-    EXPECT_EQ(reserve(device, &task), -50103);
+    EXPECT_EQ(reserve(device, &task), kStatusHeldByOther);
     release(adcName, &task);
     EXPECT_EQ(reserve(device, &task), 0);
-    EXPECT_EQ(reserve(device, &task), -50103);
-    EXPECT_EQ(reserve(adcName, &task), -50103);
+    EXPECT_EQ(reserve(device, &task), kStatusHeldByOther);
+    EXPECT_EQ(reserve(adcName, &task), kStatusHeldByOther);
     EXPECT_EQ(reserve(otherADCName), 0);
     release(eepromName, &task);
     EXPECT_EQ(eeprom.strategy.holder, 0u);
     release(device, &otherTask);
-    EXPECT_EQ(reserve(adcName), -50103);
+    EXPECT_EQ(reserve(adcName), kStatusHeldByOther);
     release(device, &task);
     EXPECT_EQ(reserve(adcName), 0);
     root.removeResource(tGUIDIdentifier(kOtherDevice), status);
@@ -124,7 +124,7 @@ TEST_F(resourcePoolsTest, freesADeviceThatIsRemovedAndFiledAgain) {
     root.removeResource(device, status);
     root.addResource(placeholder, &eeprom, status);
     EXPECT_EQ(reserve(device), 0);
-    EXPECT_EQ(reserve(adcName), -88708);
+    EXPECT_EQ(reserve(adcName), kStatusResourceGone);
     root.removeResource(device, status);
     root.addResource(adcName, &adc, status);
     EXPECT_EQ(reserve(adcName), 0);
@@ -140,7 +140,7 @@ TEST_F(resourcePoolsTest, sendsADevicesReservationsToThePoolFiledUnderIt) {
     EXPECT_EQ(adc.strategy.holder, 0u);
     EXPECT_EQ(reserve(adcName), 0);
     EXPECT_EQ(adc.strategy.holder, 1u);
-    EXPECT_EQ(reserve(device), -50103);
+    EXPECT_EQ(reserve(device), kStatusHeldByOther);
 }
 
 TEST_F(resourcePoolsTest, givesBackWhatWasTakenUnderAnOlderRequest) {

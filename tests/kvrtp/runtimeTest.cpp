@@ -47,7 +47,7 @@ TEST_F(runtimeTest, bringsUpStepByStepAndTakesDownInReverse) {
 TEST_F(runtimeTest, undoesABringUpThatFails) {
     addBoth("reserveResource");
     takeLog();
-    EXPECT_EQ(task.bringUp(), -50150);
+    EXPECT_EQ(task.bringUp(), kStatusInconsistent);
     EXPECT_EQ(takeLog(),
               "link A, link B, reserveResource A, reserveResource B, releaseResource A, unlink B, unlink A");
     EXPECT_EQ(task.getState(), 1);
@@ -55,7 +55,7 @@ TEST_F(runtimeTest, undoesABringUpThatFails) {
     task.update(tTask::makeSettings(2, "B", "linkResource"), 0);
     EXPECT_EQ(task.apply(), 0);
     takeLog();
-    EXPECT_EQ(task.bringUp(), -50150);
+    EXPECT_EQ(task.bringUp(), kStatusInconsistent);
     EXPECT_EQ(takeLog(),
               "link A, link B, reserveResource A, reserveResource B, linkResource A, linkResource B, "
               "unlinkResource A");
@@ -72,7 +72,7 @@ TEST_F(runtimeTest, addsToARunningRuntimeWithoutTouchingIt) {
     EXPECT_EQ(task.apply(), 0);
     EXPECT_EQ(task.getState(), 1);
     task.runtime->link(task.status);
-    EXPECT_EQ(task.takeCode(), -50150);
+    EXPECT_EQ(task.takeCode(), kStatusInconsistent);
     EXPECT_EQ(task.bringUp(), 0);
     EXPECT_EQ(task.getState(), 4);
     EXPECT_EQ(takeLog(), "initialize B, link B, reserveResource B, linkResource B");
@@ -116,9 +116,9 @@ TEST_F(runtimeTest, takesBackWhatAFailedChangeListAdded) {
         const char* className;
         i32 code;
     } cases[] = {
-        {tTask::makeSettings(2, "B", "initialize"), "nTest::tTestSupervisor", -50150},
-        {tTask::makeSettings(2, "B"), "nTest::tUnknown", -50004},
-        {tTask::makeSettings(2, "B"), "nTest::tTestSettings", -89000},
+        {tTask::makeSettings(2, "B", "initialize"), "nTest::tTestSupervisor", kStatusInconsistent},
+        {tTask::makeSettings(2, "B"), "nTest::tUnknown", kStatusObjectMissing},
+        {tTask::makeSettings(2, "B"), "nTest::tTestSettings", kStatusWrongClass},
     };
     for (const auto& failing : cases) {
         task.add(tTask::makeSettings(1, "A"));
@@ -132,16 +132,16 @@ TEST_F(runtimeTest, takesBackWhatAFailedChangeListAdded) {
 
 TEST_F(runtimeTest, knowsItsPrimitivesById) {
     EXPECT_EQ(task.getState(), 1);
-    EXPECT_EQ(task.control(7, nKvRt100::kControlStart), -50004);
-    EXPECT_EQ(task.control(nKvRt100::kNoPrimitiveID, nKvRt100::kControlStart), -50004);
+    EXPECT_EQ(task.control(7, nKvRt100::kControlStart), kStatusObjectMissing);
+    EXPECT_EQ(task.control(nKvRt100::kNoPrimitiveID, nKvRt100::kControlStart), kStatusObjectMissing);
     EXPECT_EQ(task.runtime->getPrimitiveSupervisor(7, task.status), nullptr);
     EXPECT_EQ(task.runtime->beginStreamUse(7, task.status), nullptr);
     task.runtime->removePrimitive(7, task.status);
     EXPECT_EQ(task.takeCode(), 0);
     task.update(tTask::makeSettings(7, "A"), 0);
-    EXPECT_EQ(task.apply(), -50004);
+    EXPECT_EQ(task.apply(), kStatusObjectMissing);
     task.add(tTestSettings());
-    EXPECT_EQ(task.takeCode(), -50150);
+    EXPECT_EQ(task.takeCode(), kStatusInconsistent);
 
     EXPECT_EQ(task.runtime->newPrimitiveID(task.status), 1u);
     task.add(tTask::makeSettings(2, "A"));
@@ -204,7 +204,7 @@ TEST_F(runtimeTest, wakesWhoWaitsWithoutLimit) {
             supervisor.isWaiting->wait(kWaitForever, nullptr);
             end(waiting, ended);
             waiter.join();
-            EXPECT_EQ(waited.code, -88709);
+            EXPECT_EQ(waited.code, kStatusCancelled);
             EXPECT_EQ(ended.code, 0);
         }
     }
@@ -215,9 +215,9 @@ TEST_F(runtimeTest, refusesNewWaitsFromRequestToCommit) {
     EXPECT_EQ(task.bringUp(), 0);
     task.runtime->requestCancel(task.status);
     task.get(1).waitDirectly(task.status);
-    EXPECT_EQ(task.takeCode(), -88709);
+    EXPECT_EQ(task.takeCode(), kStatusCancelled);
     EXPECT_EQ(task.runtime->beginStreamUse(1, task.status), nullptr);
-    EXPECT_EQ(task.takeCode(), -88709);
+    EXPECT_EQ(task.takeCode(), kStatusCancelled);
     takeLog();
     task.runtime->commitCancel(task.status);
     EXPECT_EQ(takeLog(), "commitCancel B, commitCancel A");

@@ -42,10 +42,10 @@ TEST_F(softwareActionsTest, deliversInOrderWhatIsRegistered) {
     stream.registerAction(kActionStatus, status);
     stream.registerAction(kActionStatus, status);
     stream.unregisterAction(kActionStatus, status);
-    postStatus(200010);
+    postStatus(kWarningStoppedEarly);
     postDone();
-    EXPECT_EQ(take(), tEvent(kActionStatus, 200010));
-    EXPECT_EQ(take(), tEvent(kActionDone, 200010));
+    EXPECT_EQ(take(), tEvent(kActionStatus, kWarningStoppedEarly));
+    EXPECT_EQ(take(), tEvent(kActionDone, kWarningStoppedEarly));
 
     stream.unregisterAction(kActionStatus, status);
     stream.unregisterAction(kActionStatus, status);

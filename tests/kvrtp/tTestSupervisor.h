@@ -7,6 +7,7 @@
 #include "kvhostp/iSync.h"
 #include "kvrtp/resourcePools.h"
 #include "kvrtp/runtime.h"
+#include "support/tStatusHolder.h"
 
 // A supervisor that writes down what is asked of it, and the pieces that it works on.
 namespace nTest {
@@ -87,12 +88,12 @@ class tTestSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
     }
     void waitWithoutLimit(tStatus2& status) {
         if (!isReserved_) {
-            status.setStatusCode(-50004, "test", "", 0);
+            status.setStatusCode(kStatusObjectMissing, "test", "", 0);
             return;
         }
         isWaiting->signal(nullptr);
         cancelled_->wait(kWaitForever, nullptr);
-        status.setStatusCode(-88709, "test", "", 0);
+        status.setStatusCode(kStatusCancelled, "test", "", 0);
     }
 
     void initialize(const nKvRt100::iPrimitiveSettings& settings, nKvRt100::iRuntimeFacade* runtime,
@@ -151,7 +152,7 @@ class tTestSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
         EXPECT_EQ(status.code, 0) << operation;
         note(operation + " " + settings_.name);
         if (operation == settings_.failing)
-            status.setStatusCode(-50150, "test", "", 0);
+            status.setStatusCode(kStatusInconsistent, "test", "", 0);
     }
     void use() {
         if (primitive_ != nullptr)
@@ -178,7 +179,7 @@ struct tTestClasses {
 };
 
 // A runtime and short words for what a client does with it.
-class tTask {
+class tTask : public tStatusHolder {
   public:
     explicit tTask(std::string_view hostName = "")
         : runtime(nKvRt110::tRuntimeFactory::createRuntime(hostName, status)) {}
@@ -215,9 +216,7 @@ class tTask {
     tTestSupervisor& get(u32 id) {
         return *nKvBroker100::castTo<tTestSupervisor>(runtime->getPrimitiveSupervisor(id, status));
     }
-    i32 takeCode() { return std::exchange(status, {}).code; }
 
-    tStatus2 status;
     std::unique_ptr<nKvRt110::iRuntime> runtime;
     std::unique_ptr<nKvRt100::iRuntimeSpecificationChangeList> changes =
         nKvRt100::tRuntimeSpecificationChangeListFactory::createChangeList(status);

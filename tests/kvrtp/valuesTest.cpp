@@ -77,7 +77,7 @@ TEST(identifiersTest, travelsWithoutItsNextIdentifier) {
 
     const nKvHostSim::tAllocationLimit none(0);
     adc.setName("AIDeviceFIFO", status);
-    EXPECT_EQ(status.code, -50352);
+    EXPECT_EQ(status.code, kStatusNoMemory);
     adc.setNumber(5, status);
     EXPECT_EQ(adc, *read);
 }
@@ -99,7 +99,7 @@ TEST(parameterBlocksTest, packsValuesWithoutGaps) {
     EXPECT_EQ(block.getBufferPtr()[15], 2);
     block.writeU32(1, code);  // 7 bytes are left
     block.writeU32(1, code);
-    EXPECT_EQ(status.code, 88800);
+    EXPECT_EQ(status.code, kWarningBlockTooShort);
 
     tDelegatingControlParameterBlock view(block);
     char bytes[2] = {};
@@ -119,7 +119,7 @@ TEST(parameterBlocksTest, keepsToItsMemory) {
     tFixedSizeControlParameterBlock word(2, status);
     word.writeU32(~0u, &status.code);
     EXPECT_EQ(word.readU32(&status.code), 0u);
-    EXPECT_EQ(status.code, 88800);
+    EXPECT_EQ(status.code, kWarningBlockTooShort);
     EXPECT_EQ(word.readU16(&status.code), 0);  // nothing has moved
 
     // A count that the block can't hold takes no memory, and the position stays.
@@ -127,13 +127,13 @@ TEST(parameterBlocksTest, keepsToItsMemory) {
     text.writeU32(0xFFFFFFFF, nullptr);
     i32 code = 0;
     EXPECT_EQ(text.readWideString(&code), u"");
-    EXPECT_EQ(code, 88800);
+    EXPECT_EQ(code, kWarningBlockTooShort);
     EXPECT_EQ(text.readU32(nullptr), 0xFFFFFFFF);
 
     const nKvHostSim::tAllocationLimit none(0);
     status.clear();
     tFixedSizeControlParameterBlock missing(4, status);
-    EXPECT_EQ(status.code, -50352);
+    EXPECT_EQ(status.code, kStatusNoMemory);
     EXPECT_EQ(missing.getSize(), 0u);
     EXPECT_EQ(missing.readU32(nullptr), 0u);
 }
@@ -144,7 +144,7 @@ TEST(deviceDescriptionTest, namesTheDeviceWithoutMemory) {
         const nKvHostSim::tAllocationLimit none(0);
         const nKvRt110::tStatus2DescriptionDeviceGUID description(kNamedDevice, status);
         EXPECT_EQ(status.code, 0);
-        status.setStatusCodeWithDescription(-50103, description, "test", "", 0);
+        status.setStatusCodeWithDescription(kStatusHeldByOther, description, "test", "", 0);
     }
     ASSERT_NE(status.getDescription(), nullptr);
     EXPECT_EQ(*status.getDescription()->getDeviceGUID(), kNamedDevice);

@@ -4,6 +4,7 @@
 
 #include "kvtaskp/attributeNames.h"
 #include "kvtaskp/tReport.h"
+#include "support/items.h"
 #include "support/tRecordingTask.h"
 
 namespace nKvExpert200 {
@@ -56,7 +57,7 @@ TEST(Attribute, GoesThroughItsStates) {
     EXPECT_EQ(getAll(rate), std::tuple(kStateDefault, 1000, 1000, false));
 
     importValue(rate, kStateUserSet, u32{7}, status);
-    EXPECT_EQ(status.code, -50150);
+    EXPECT_EQ(status.code, kStatusInconsistent);
     EXPECT_FALSE(rate.setCoercedValue(1, status) || rate.setValue(kStateUserSet, 1, status));
     EXPECT_EQ(getAll(rate), std::tuple(kStateDefault, 1000, 1000, false));
 }
@@ -77,11 +78,11 @@ TEST(Attribute, AListRoundsOrRefuses) {
         EXPECT_EQ(getAll(high), std::tuple(kStateUserSet, asked, coerced, false));
     }
     high.setValue(kStateUserSet, 3, status);
-    EXPECT_EQ(takeItems(status, -200077),
+    EXPECT_EQ(takeItems(status, kStatusValueOutOfRange),
               u"Property: 6165; Requested value: 3; Allowed values: 10, 0.5, 2, 5, 50");
     high.attachRange(&kUp, status);
     high.setValue(kStateUserSet, std::nan(""), status);
-    EXPECT_EQ(status.code, -200077);
+    EXPECT_EQ(status.code, kStatusValueOutOfRange);
     EXPECT_EQ(getAll(high), std::tuple(kStateUserSet, 5, 5, false));
 }
 
@@ -94,12 +95,13 @@ TEST(Attribute, AContinuousRangeHoldsItsEnds) {
     EXPECT_TRUE(level.setValue(kStateUserSet, -10, status) &&
                 level.setValue(kStateUserSet, HUGE_VAL, status));
     level.setValue(kStateUserSet, std::nan(""), status);
-    takeItems(status, -200077);
+    takeItems(status, kStatusValueOutOfRange);
 
     tAttribute<u32> divisor{kSampleClockDivisor};
     divisor.attachRange(&kDivisors, status);
     divisor.setValue(kStateUserSet, 101, status);
-    EXPECT_EQ(takeItems(status, -200077), u"Property: 6379; Requested value: 101; Maximum: 100; Minimum: 2");
+    EXPECT_EQ(takeItems(status, kStatusValueOutOfRange),
+              u"Property: 6379; Requested value: 101; Maximum: 100; Minimum: 2");
     EXPECT_EQ(divisor.getState(), kStateNeverSet);
 }
 
@@ -113,12 +115,12 @@ TEST(Attribute, ATextTakesTheSpellingOfItsListAndSurvivesALackOfMemory) {
     EXPECT_EQ(source.getValue(status).str(), u"_ground");
     EXPECT_FALSE(source.setCoercedValue(u"_Ground", status));
     source.setValue(kStateUserSet, u"sky", status);
-    EXPECT_EQ(takeItems(status, -200077),
+    EXPECT_EQ(takeItems(status, kStatusValueOutOfRange),
               u"Property: 8600; Requested value: sky; Allowed values: _external_channel, _ground");
     for (const u32 allowed : {0, 1, 2}) {
         const nKvHostSim::tAllocationLimit limit(allowed);
         source.setValue(kStateUserSet, kSources[0], status);
-        EXPECT_EQ(std::exchange(status, {}).code, -50352);
+        EXPECT_EQ(std::exchange(status, {}).code, kStatusNoMemory);
         EXPECT_EQ(source.getUserValue().str(), u"_GROUND");
     }
 }
@@ -135,7 +137,7 @@ TEST(Attribute, ListsTravelWhole) {
     to.importUserDesiredValue(reader, status);
     EXPECT_EQ(to.getValue(status), from.getUserValue());
     EXPECT_EQ(castToAttribute<f64>(&to, status), nullptr);
-    EXPECT_EQ(status.code, -89000);
+    EXPECT_EQ(status.code, kStatusWrongClass);
 }
 
 struct tCountingStrategy : iAttributeCommittalStrategy, iAttributeRetrievalStrategy, iAttributeObserver {
@@ -164,7 +166,7 @@ TEST(Attribute, ARunningTaskTakesAChangeOnlyThroughAStrategy) {
     task.isRunning = true;
     for (const u32 state : {kStateUserSet, kStateDefault}) {
         importValue(rate, state, 5.0, status);
-        EXPECT_EQ(takeItems(status, -200557), u"Property: 4932");
+        EXPECT_EQ(takeItems(status, kStatusNotWhileRunning), u"Property: 4932");
     }
 
     rate.setCommittalStrategy(&strategy);
@@ -194,7 +196,7 @@ TEST(Report, KeepsItsItemsInOrderAndKnowsEnumerations) {
     for (const nKvDiag100::tReportItem& item : report->getReportItems())
         numbers.push_back(item.number);
     EXPECT_EQ(numbers, (std::vector<u32>{43, 83, 166, 83}));
-    EXPECT_EQ(report->findReportItem<nKvDiag100::tEnumPropertyReportable>(83)->getValue(), kFinite);
+    EXPECT_EQ(report->findReportItem<nKvDiag100::tEnumPropertyReportable>(kItemValue)->getValue(), kFinite);
 }
 
 }  // namespace

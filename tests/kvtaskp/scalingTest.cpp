@@ -42,12 +42,12 @@ TEST(Scaling, ASampleBeyondItsFrameAndAMissingLinkAreErrors) {
         tInputDataSpecification data;
         data.setByteOffset(offset, status);
         data.evaluate(frame, status);
-        EXPECT_EQ(status.code, -50150);
+        EXPECT_EQ(status.code, kStatusInconsistent);
     }
     tStatus2 input, output;
     tInputLinearScaleExpression().evaluate(frame, input);
     tOutputPolynomialScaleExpression().evaluate(1, frame, output);
-    EXPECT_EQ(std::pair(input.code, output.code), std::pair(-50004, -50004));
+    EXPECT_EQ(std::pair(input.code, output.code), std::pair(kStatusObjectMissing, kStatusObjectMissing));
 }
 
 TEST(Scaling, PolynomialsOfEveryDegreeTakeBlocksOfFrames) {
@@ -90,7 +90,7 @@ TEST(Scaling, AValueBetweenTheTwoLimitsMovesToTheCoercedOne) {
         limits.evaluate(value, frame, status);
         EXPECT_EQ(frame[0], code);
     }
-    EXPECT_EQ(status.code, -200077);
+    EXPECT_EQ(status.code, kStatusValueOutOfRange);
 }
 
 TEST(Scaling, AContinuousBufferHoldsOneSecond) {

@@ -6,11 +6,11 @@
 #include <functional>
 
 #include "kvhostp/iSync.h"
-#include "kvhostp/tWorker.h"
 #include "kvtaskp_task/task.h"
 #include "support/exportedAttributes.h"
 #include "support/loadedModule.h"
 #include "support/tTaskRig.h"
+#include "support/tWorker.h"
 
 namespace nTest {
 namespace {
@@ -104,7 +104,7 @@ TEST_P(TaskOnBoard, TheEndOfAStoppedRunIsNotThatOfTheNext) {
         task->start(status);
         EXPECT_EQ(task->waitUntilDone(10, status), 0u);
         task->stop(status);
-        EXPECT_EQ(takeCode(), 200010);
+        EXPECT_EQ(takeCode(), kWarningStoppedEarly);
         EXPECT_EQ(task->waitUntilDone(kPatience, status), 1u);
     }
     EXPECT_NEAR(acquire(*task), 0.1, 0.005);
@@ -140,7 +140,7 @@ TEST_P(TaskOnBoard, ALongReadThatTimesOutScalesWhatHasCome) {
     task->setAttribute(kSampleMode, kContinuous, status);
     std::vector<f64> volts(2 * 30'000);
     const u32 count = task->read(volts.data(), 30'000, 2000, status);
-    EXPECT_EQ(takeCode(), -200474);
+    EXPECT_EQ(takeCode(), kStatusTimeout);
     ASSERT_NEAR(count, 20'000, 30);
     volts.resize(2 * count);
     EXPECT_EQ(countWrong(volts), 0u);
@@ -149,7 +149,7 @@ TEST_P(TaskOnBoard, ALongReadThatTimesOutScalesWhatHasCome) {
 TEST_P(TaskOnBoard, WhatCameBeforeATimeOutIsScaled) {
     std::vector<f64> volts(2000);
     const u32 count = task->read(volts.data(), 1000, 50, status);
-    EXPECT_EQ(takeCode(), -200474);
+    EXPECT_EQ(takeCode(), kStatusTimeout);
     ASSERT_NEAR(count, 500, 20);
     EXPECT_NEAR(volts[2 * count - 1], -7.0, kVoltsPerCode);
 }
@@ -158,7 +158,7 @@ TEST_P(TaskOnBoard, ASecondTaskRunsOnceTheFirstHasUnreserved) {
     const auto second = makeTask();
     task->reserve(status);
     second->reserve(status);
-    EXPECT_EQ(takeCode(), -50103);
+    EXPECT_EQ(takeCode(), kStatusHeldByOther);
     EXPECT_EQ(second->getState(), tTask::kVerified);
     task->unreserve(status);
     acquire(*second);
@@ -166,8 +166,8 @@ TEST_P(TaskOnBoard, ASecondTaskRunsOnceTheFirstHasUnreserved) {
 
 TEST_P(TaskOnBoard, AbortWakesWhoeverWaits) {
     for (const bool readsSamples : {true, false}) {
-        EXPECT_EQ(interruptWait(readsSamples, [&] { task->abort(status); }), -88709);
-        EXPECT_EQ(takeCode(), 200010);  // the record was cut off
+        EXPECT_EQ(interruptWait(readsSamples, [&] { task->abort(status); }), kStatusCancelled);
+        EXPECT_EQ(takeCode(), kWarningStoppedEarly);  // the record was cut off
         EXPECT_EQ(task->getState(), tTask::kReserved);
     }
     task->setAttribute(kSampleClockRate, 10'000, status);
@@ -176,12 +176,12 @@ TEST_P(TaskOnBoard, AbortWakesWhoeverWaits) {
 
 TEST_P(TaskOnBoard, ItEndsWithItsDeviceAndRunsWhenThatIsBack) {
     for (const bool readsSamples : {true, false}) {
-        EXPECT_EQ(interruptWait(readsSamples, [&] { EXPECT_EQ(device.remove(), 0u); }), -88709);
+        EXPECT_EQ(interruptWait(readsSamples, [&] { EXPECT_EQ(device.remove(), 0u); }), kStatusCancelled);
         task->stop(status);
-        EXPECT_EQ(takeCode(), -88709);
+        EXPECT_EQ(takeCode(), kStatusCancelled);
         EXPECT_EQ(task->getState(), tTask::kVerified);
         task->start(status);
-        EXPECT_EQ(takeCode(), -88708);
+        EXPECT_EQ(takeCode(), kStatusResourceGone);
         device.insert(status);
     }
     task->setAttribute(kSampleClockRate, 10'000, status);
@@ -218,7 +218,7 @@ TEST_P(TaskOnBoard, AllWhoWaitLearnTheEndOfTheirRunThoughTheNextHasBegun) {
         const auto wait = [&] {
             tStatus2 own;
             EXPECT_EQ(task->waitUntilDone(20, own), 1u);
-            EXPECT_EQ(own.code, -88709);
+            EXPECT_EQ(own.code, kStatusCancelled);
         };
         tWorker first(wait), second(wait);
         tThreadUtility::sleep(1);
@@ -247,7 +247,7 @@ TEST_P(TaskOnBoard, AnAbortMayComeAtAnyMoment) {
         std::array<f64, 20> volts;
         task->read(volts.data(), 10, kPatience, status);
         const i32 code = takeCode();
-        EXPECT_TRUE(code == 0 || code == -88709) << code;
+        EXPECT_TRUE(code == 0 || code == kStatusCancelled) << code;
         if (round % 3 == 0) {
             task->stop(status);
             task->setAttribute(kSampleClockRate, 10'000 + round % 2, status);
@@ -270,7 +270,7 @@ TEST_P(TaskOnBoard, ALackOfMemoryAtAnyStepLeavesItUsable) {
             task->start(status);
         }
         hasFailed = status.code < 0;
-        ASSERT_EQ(takeCode(), hasFailed ? -50352 : 0);
+        ASSERT_EQ(takeCode(), hasFailed ? kStatusNoMemory : 0);
         task->start(status);
         ASSERT_EQ(takeCode(), 0);
         task.reset();
@@ -292,36 +292,36 @@ TEST_P(TaskOnBoard, ThisMachineHasSeveralNames) {
 
 TEST_P(TaskOnBoard, RefusalsLeaveItAsItWas) {
     task->setAttribute(kSampleMode, kRising, status);
-    EXPECT_EQ(takeCode(), -200077);
+    EXPECT_EQ(takeCode(), kStatusValueOutOfRange);
     task->setAttribute(kSampleClockRate, std::nan(""), status);
-    EXPECT_EQ(takeCode(), -200077);
+    EXPECT_EQ(takeCode(), kStatusValueOutOfRange);
     task->setAttribute(kAOMaximum, 5, status);
-    EXPECT_EQ(takeCode(), -200452);
+    EXPECT_EQ(takeCode(), kStatusUnknownAttribute);
     task->setAttribute(kAIRangeHigh, 5, u"nobody", status);
-    EXPECT_EQ(takeCode(), -200452);
+    EXPECT_EQ(takeCode(), kStatusUnknownAttribute);
     task->createChannel(u"LEVEL", u"Dev1/ai2", status);
-    EXPECT_EQ(takeCode(), -50150);
+    EXPECT_EQ(takeCode(), kStatusInconsistent);
     task->createChannel(u"", u"Dev9/ai0", status);
-    EXPECT_EQ(takeCode(), -50401);
+    EXPECT_EQ(takeCode(), kStatusNotInStore);
     task->createChannel(u"", u"Dev1/ai9", status);
     EXPECT_NE(task->describe(status).find(u"Device: Dev1"), std::u16string::npos);
-    EXPECT_EQ(takeCode(), -200170);
+    EXPECT_EQ(takeCode(), kStatusNoSuchChannel);
 
     task->setAttribute(kSamplesPerChannel, 1, status);
     task->start(status);
-    EXPECT_EQ(takeCode(), -200077);
+    EXPECT_EQ(takeCode(), kStatusValueOutOfRange);
     EXPECT_EQ(task->getState(), tTask::kEdited);
     task->resetAttribute(kSamplesPerChannel, {}, status);
 
     task->start(status);
     task->setAttribute(kSampleClockRate, 500, status);
-    EXPECT_EQ(takeCode(), -200557);
+    EXPECT_EQ(takeCode(), kStatusNotWhileRunning);
     task->resetAttribute(kAIRangeHigh, u"level", status);
-    EXPECT_EQ(takeCode(), -200557);
+    EXPECT_EQ(takeCode(), kStatusNotWhileRunning);
     task->createChannel(u"", u"Dev1/ai2", status);
-    EXPECT_EQ(takeCode(), -200557);
+    EXPECT_EQ(takeCode(), kStatusNotWhileRunning);
     task->removeChannel(u"level", status);
-    EXPECT_EQ(takeCode(), -200557);
+    EXPECT_EQ(takeCode(), kStatusNotWhileRunning);
     EXPECT_NEAR(acquire(*task), 0.1, 0.005);
 }
 

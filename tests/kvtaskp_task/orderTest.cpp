@@ -5,17 +5,18 @@
 
 #include "kvhostp/iThread.h"
 #include "kvhostp/tPlatformClock.h"
-#include "kvhostp/tWorker.h"
 #include "kvtaskp_task/scriptedExperts.h"
 #include "kvtaskp_task/task.h"
 #include "support/allocations.h"
+#include "support/tStatusHolder.h"
+#include "support/tWorker.h"
 
 namespace nScripted {
 namespace {
 
 using namespace nKvAttributes;
 
-class ScriptedTask : public testing::Test {
+class ScriptedTask : public testing::Test, public tStatusHolder {
   protected:
     ScriptedTask() {
         script = {};
@@ -46,11 +47,9 @@ class ScriptedTask : public testing::Test {
         EXPECT_EQ(takeCode(), kScriptedFailure);
         return script.take();
     }
-    i32 takeCode() { return std::exchange(status, {}).code; }
 
     const nKvBroker100::tClassImplementation classes[3]{
         KV_CLASS(nScripted::tChannels), KV_CLASS(nScripted::tExpert), KV_CLASS(nScripted::tSupervisor)};
-    tStatus2 status;
     std::optional<tTask> task{std::in_place, u"", status};
 };
 
@@ -93,7 +92,7 @@ TEST_F(ScriptedTask, AFailureInTheMiddleOfAChainLeavesNothingOfANewBoard) {
     EXPECT_EQ(fail("B.initialize", [&] { create(u"Dev1/ao2"); }), "A.initialize B.initialize B.end A.end ");
     EXPECT_TRUE(fail("B.create", [&] { create(u"Dev1/ao2"); }).ends_with("B.create C.end B.end A.end "));
     task->verify(status);
-    EXPECT_EQ(takeCode(), -50150);
+    EXPECT_EQ(takeCode(), kStatusInconsistent);
 
     create(u"Dev1/ao2");
     EXPECT_EQ(fail("B.compile", [&] { task->verify(status); }),
@@ -159,12 +158,12 @@ TEST_F(ScriptedTask, OnlyABlockThatWasAddedCanBeUpdated) {
     tSettings block;
     block.setRuntimePrimitiveID(task->allocatePrimitiveID(status), status);
     task->updatePrimitiveSettings(block, {}, 0, status);
-    EXPECT_EQ(takeCode(), -50004);
+    EXPECT_EQ(takeCode(), kStatusObjectMissing);
     {
         const nKvHostSim::tAllocationLimit noClone(1);
         task->addPrimitiveSettings(block, "nScripted::tSupervisor", {}, status);
     }
-    EXPECT_EQ(takeCode(), -50352);
+    EXPECT_EQ(takeCode(), kStatusNoMemory);
     task->updatePrimitiveSettings(block, {}, 0, status);
     create(u"Dev1/ao0");
     task->reserve(status);
@@ -172,7 +171,7 @@ TEST_F(ScriptedTask, OnlyABlockThatWasAddedCanBeUpdated) {
 
     task->releasePrimitiveID(block.getRuntimePrimitiveID(status), status);
     task->updatePrimitiveSettings(block, {}, 0, status);
-    EXPECT_EQ(takeCode(), -50004);
+    EXPECT_EQ(takeCode(), kStatusObjectMissing);
 }
 
 TEST_F(ScriptedTask, AFailedStartOrStopLeavesNothingActive) {
@@ -228,7 +227,7 @@ TEST_F(ScriptedTask, AWriteIsScaledWholeOrNotAtAll) {
         for (const f64 refused : {10.5, std::nan("")}) {
             const f64 kept = std::exchange(volts[2 * length - 1], refused);
             EXPECT_EQ(task->write(volts.data(), length, 0, status), 0u);
-            EXPECT_EQ(takeCode(), -200077);
+            EXPECT_EQ(takeCode(), kStatusValueOutOfRange);
             volts[2 * length - 1] = kept;
         }
     EXPECT_TRUE(script.written.empty());
@@ -240,20 +239,20 @@ TEST_F(ScriptedTask, SamplesMoveThroughOneStreamOnly) {
     std::array<f64, 2> volts{};
     create(u"Dev1/ao0");
     task->read(volts.data(), 1, 0, status);
-    EXPECT_EQ(takeCode(), -50256);
+    EXPECT_EQ(takeCode(), kStatusNotSupported);
     EXPECT_NE(task->getState(), tTask::kRunning);
     create(u"Dev2/ao0");
     task->write(volts.data(), 1, 0, status);
-    EXPECT_EQ(takeCode(), -50256);
+    EXPECT_EQ(takeCode(), kStatusNotSupported);
 }
 
 TEST_F(ScriptedTask, OneOnAnUnknownHostDoesNothing) {
     task.emplace(u"nowhere", status);
-    EXPECT_EQ(takeCode(), -50401);
+    EXPECT_EQ(takeCode(), kStatusNotInStore);
     create(u"Dev1/ao0");
-    EXPECT_EQ(takeCode(), -50004);
+    EXPECT_EQ(takeCode(), kStatusObjectMissing);
     task->readRaw(nullptr, 1, 0, status);
-    EXPECT_EQ(takeCode(), -50004);
+    EXPECT_EQ(takeCode(), kStatusObjectMissing);
     task->abort(status);
 }
 

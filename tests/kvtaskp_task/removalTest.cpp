@@ -2,11 +2,11 @@
 // stand then, all that it has taken must come back.
 #include <array>
 
-#include "kvhostp/tWorker.h"
 #include "kvrtp/drivers.h"
 #include "kvrtp/tListedSettings.h"
 #include "kvvaror/driver/driverControls.h"
 #include "support/tUseTest.h"
+#include "support/tWorker.h"
 
 namespace nTest {
 

@@ -5,9 +5,9 @@
 #include <cmath>
 
 #include "kvhostp/tPlatformClock.h"
-#include "kvhostp/tWorker.h"
 #include "support/loadedModule.h"
 #include "support/tTaskRig.h"
+#include "support/tWorker.h"
 #include "support/times.h"
 #include "support/waveforms.h"
 

@@ -7,7 +7,6 @@ namespace {
 using namespace nSylP100::nTranslators;
 
 TEST(EnumTranslators, AValueIsTakenOverTranslatedOrRefused) {
-    constexpr i32 kRefused = -50150;
     const struct {
         const nSylP100::tTranslator& translator;
         u32 value, code;
@@ -15,22 +14,22 @@ TEST(EnumTranslators, AValueIsTakenOverTranslatedOrRefused) {
     } cases[] = {
         {kTarselAITiming.siTimebase, 0, 28, 0},
         {kTarselAITiming.siTimebase, 17, 17, 0},
-        {kTarselAITiming.siTimebase, 18, 0, kRefused},
-        {kTarselAITiming.siTimebase, 28, 0, kRefused},
+        {kTarselAITiming.siTimebase, 18, 0, kStatusInconsistent},
+        {kTarselAITiming.siTimebase, 28, 0, kStatusInconsistent},
         {kTarselAITiming.scanStart, 31, 31, 0},
-        {kTarselAITiming.scanStart, 32, 0, kRefused},
-        {kTarselAITiming.recordReference, 18, 0, kRefused},
+        {kTarselAITiming.scanStart, 32, 0, kStatusInconsistent},
+        {kTarselAITiming.recordReference, 18, 0, kStatusInconsistent},
         {kTarselAITiming.recordReference, 31, 31, 0},
         {kQRTAITiming.recordStart, 18, 18, 0},
-        {kQRTAITiming.recordStart, 19, 0, kRefused},
+        {kQRTAITiming.recordStart, 19, 0, kStatusInconsistent},
         {kTarselTriggerSource, 3, 2, 0},
-        {kTarselTriggerSource, 4, 1, kRefused},
+        {kTarselTriggerSource, 4, 1, kStatusInconsistent},
         {kTriggerMode, 0, 0, 0},
         {kTriggerMode, 4, 6, 0},
-        {kPLLReference, 0, 11, kRefused},
+        {kPLLReference, 0, 11, kStatusInconsistent},
         {kPLLReference, 8, 27, 0},
         {kHSDACReference, 0, 0, 0},
-        {kHSDACReference, 1, 0, kRefused},
+        {kHSDACReference, 1, 0, kStatusInconsistent},
         {kHSDACReference, 2, 1, 0},
     };
     for (const auto& row : cases) {

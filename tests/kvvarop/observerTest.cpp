@@ -76,7 +76,7 @@ TEST_F(tObservers, AFreePlaceIsTakenAgain) {
 TEST_F(tObservers, AFullMemoryIsReported) {
     const nKvHostSim::tAllocationLimit none(0);
     add(a);
-    EXPECT_EQ(status.code, -50352);
+    EXPECT_EQ(status.code, kStatusNoMemory);
     EXPECT_TRUE(list.isEmpty());
 }
 

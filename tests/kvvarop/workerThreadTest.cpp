@@ -69,7 +69,7 @@ TEST(WorkerThread, EndsEarlyOnRequest) {
     worker.reset(status);
     worker.trigger(status);
     EXPECT_EQ(0u, worker.waitForDone(45, status));
-    EXPECT_EQ(-224606, status.code);
+    EXPECT_EQ(kStatusWorkerTimedOut, status.code);
     EXPECT_EQ(75 * kMillisecond, tPlatformClock::now());
 
     status.clear();
@@ -97,7 +97,7 @@ TEST(WorkerThread, StartsAgainAfterItsEnd) {
     worker.stop(status);
     worker.join(status);
     worker.join(status);
-    EXPECT_EQ(-50004, status.code);
+    EXPECT_EQ(kStatusObjectMissing, status.code);
 }
 
 // On the real clock, for the thread sanitizer: triggers, stop requests and the action meet in every order.

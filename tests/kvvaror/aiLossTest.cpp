@@ -7,7 +7,6 @@ namespace nSylR100::nLossTest {
 namespace {
 
 using tModel = tSimulatedAI::tModel;
-constexpr i32 kOverflowed = -200010, kOverran = -200019, kTimedOut = -200474, kEnded = -200278;
 
 struct tRun {
     tRun(tModel model, tAITask::tWay way, u32 channels, u32 scans, u32 ticks)
@@ -48,7 +47,7 @@ TEST(LostSamples, AReaderAtHalfSpeedGetsAllThatItsBufferHeld) {
         run.task.stream.setMainBufferSizeInSampleAggregates(1000, run.task.status);
         run.start(latency);
         EXPECT_GE(run.readToEnd(20, 10'000), 3000u) << latency;
-        EXPECT_EQ(run.task.takeCode(), kOverflowed) << latency;
+        EXPECT_EQ(run.task.takeCode(), kStatusFIFOOverflow) << latency;
     }
 }
 
@@ -59,7 +58,7 @@ TEST(LostSamples, AReaderWhoStaysAwayGetsWhatCameBeforeTheOverflow) {
         run.start(700 * kMillisecond);
         tThreadUtility::sleep(way == tAITask::kByDMA ? 1500 : 700);
         const u32 scans = run.readToEnd(5000);
-        EXPECT_EQ(run.task.takeCode(), kOverflowed);
+        EXPECT_EQ(run.task.takeCode(), kStatusFIFOOverflow);
         if (way == tAITask::kByDMA)
             EXPECT_GE(scans, 10'000u) << "its buffer";
         else
@@ -81,7 +80,7 @@ TEST(LostSamples, ALateBusLosesNothingThatTheFIFOHoldsAndTellsOfAllElse) {
             run.start(latency);
             run.device.simulated.board->stallDMA(stall * kMillisecond);
             EXPECT_EQ(run.readToEnd(100) == scans, isWhole);
-            EXPECT_EQ(run.task.takeCode(), isWhole ? kEnded : kOverflowed);
+            EXPECT_EQ(run.task.takeCode(), isWhole ? kStatusRunHasEnded : kStatusFIFOOverflow);
         }
     }
 }
@@ -94,7 +93,7 @@ TEST(LostSamples, NothingComesFromBehindAnOverrun) {
             tRun run(tModel::kR784, way, 4, 0, 79);
             run.start(latency);
             EXPECT_LE(run.readToEnd(1), 1u) << way << " " << latency;
-            EXPECT_EQ(run.task.takeCode(), kOverran) << way << " " << latency;
+            EXPECT_EQ(run.task.takeCode(), kStatusConverterOverrun) << way << " " << latency;
         }
     }
 }
@@ -109,7 +108,7 @@ TEST(LostSamples, AStopBeforeTheInterruptKeepsWhatCameBeforeAndTellsTheLoss) {
     const u32 scans = run.readToEnd(100);
     EXPECT_LE(scans, 5000u);
     EXPECT_GE(scans, 4985u) << "but for the last millisecond";
-    EXPECT_EQ(run.task.takeCode(), kOverran);
+    EXPECT_EQ(run.task.takeCode(), kStatusConverterOverrun);
 }
 
 TEST(LostSamples, AnOverrunSparesWhatTheLastReadLeftInTheFIFO) {
@@ -121,7 +120,7 @@ TEST(LostSamples, AnOverrunSparesWhatTheLastReadLeftInTheFIFO) {
     tThreadUtility::sleep(100);
     EXPECT_EQ(run.task.readRamp(500), 500u);
     EXPECT_EQ(run.task.readRamp(1000), 490u);
-    EXPECT_EQ(run.task.takeCode(), kOverran);
+    EXPECT_EQ(run.task.takeCode(), kStatusConverterOverrun);
 }
 
 TEST(UnbufferedTask, DeliversAScanWholeThatATimeOutHasCut) {
@@ -129,7 +128,7 @@ TEST(UnbufferedTask, DeliversAScanWholeThatATimeOutHasCut) {
     run.task.engine.siLoadA = 2;
     run.start();
     EXPECT_EQ(run.task.readRamp(1, 20), 0u);
-    EXPECT_EQ(run.task.takeCode(), kTimedOut);
+    EXPECT_EQ(run.task.takeCode(), kStatusTimeout);
     EXPECT_EQ(run.task.readRamp(2), 2u);
     EXPECT_EQ(run.task.takeCode(), 0);
 }
@@ -179,7 +178,7 @@ TEST(SinglePointTask, IsNotArmedBeforeItIsCommitted) {
     tRun run(tModel::kR784, tAITask::kSinglePoint, 4, 0, 2000);
     ASSERT_EQ(run.task.bringUp(), 0);
     for (const u32 id : {tAITask::kTap, tAITask::kSubsystem})
-        EXPECT_EQ(run.task.control(id, nKvRt100::kControlArm), -50150) << id;
+        EXPECT_EQ(run.task.control(id, nKvRt100::kControlArm), kStatusInconsistent) << id;
     run.start();
     EXPECT_EQ(run.task.readRamp(1), 1u);
 }
@@ -189,7 +188,7 @@ TEST(RewiredTask, IsGivenBackAfterNewLinksHaveFailed) {
     tAITask task(tAITask::kSinglePoint);
     ASSERT_EQ(task.bringUp(), 0);
     task.immediateTap.schedulerActionID = 77;
-    EXPECT_EQ(task.apply(), -89000);
+    EXPECT_EQ(task.apply(), kStatusWrongClass);
     EXPECT_EQ(task.unreserve(), 0);
 
     tAITask next(tAITask::kByDMA);
@@ -197,7 +196,7 @@ TEST(RewiredTask, IsGivenBackAfterNewLinksHaveFailed) {
     const auto list = nKvRt100::tRuntimeSpecificationChangeListFactory::createChangeList(next.status);
     list->removePrimitive(tAITask::kChannel, {}, next.status);
     next.runtime->applyChangeList(*list, next.status);
-    EXPECT_EQ(next.takeCode(), -89000);
+    EXPECT_EQ(next.takeCode(), kStatusWrongClass);
     EXPECT_EQ(next.unreserve(), 0);
 }
 

@@ -1,11 +1,12 @@
 #include "kvhostp/iSync.h"
-#include "kvhostp/tWorker.h"
 #include "kvrtp/handles.h"
 #include "kvvaror/supervisors/iWaitForNextSampleClockPrimitiveSupervisor.h"
 #include "kvvaror/supervisors/tBaseAIDMATapSupervisor.h"
 #include "kvvaror/supervisors/tBaseAIImmediateTapSupervisor.h"
 #include "kvvaror/supervisors/tBaseAIInterruptTapSupervisor.h"
+#include "kvvaror/supervisors/tSampleClockWaitSupervisor.h"
 #include "support/handMade/tAITask.h"
+#include "support/tWorker.h"
 
 namespace nSylR100 {
 namespace {
@@ -107,7 +108,7 @@ TEST(AITapSupervisors, GiveBackNothingWhileTheyHoldNoTap) {
         supervisor.unlinkResource(unlinking);
         supervisor.releaseResource(releasing);
         supervisor.unlink(releasing);
-        EXPECT_EQ(linking.code, -50004);
+        EXPECT_EQ(linking.code, kStatusObjectMissing);
         EXPECT_EQ(releasing.code, 0);
     };
     check(tBaseAIDMATapSupervisor());
@@ -117,20 +118,20 @@ TEST(AITapSupervisors, GiveBackNothingWhileTheyHoldNoTap) {
 }
 
 TEST_F(AISupervisors, RefuseControlCodesAfterHavingRunThem) {
-    constexpr i32 kRefused = -50256;
     task.unreserve();
-    EXPECT_EQ(task.control(tAITask::kConverter, 1), -50004) << "no primitive";
+    EXPECT_EQ(task.control(tAITask::kConverter, nKvRt100::kControlCommit), kStatusObjectMissing)
+        << "no primitive";
     task.subsystem.acceptsStart = 0;
     ASSERT_EQ(task.bringUp(), 0);
-    EXPECT_EQ(task.control(tAITask::kConverter, 1), kRefused);
-    EXPECT_EQ(task.control(tAITask::kConverter, 4100), kRefused);
+    EXPECT_EQ(task.control(tAITask::kConverter, nKvRt100::kControlCommit), kStatusNotSupported);
+    EXPECT_EQ(task.control(tAITask::kConverter, nKvRt100::kControlArm), kStatusNotSupported);
     EXPECT_TRUE(ai.converter->isRunning());
-    EXPECT_EQ(task.control(tAITask::kConverter, 4101), kRefused);
-    EXPECT_EQ(task.control(tAITask::kConverter, 4), kRefused);
+    EXPECT_EQ(task.control(tAITask::kConverter, nKvRt100::kControlDisarm), kStatusNotSupported);
+    EXPECT_EQ(task.control(tAITask::kConverter, nKvRt100::kControlUncommit), kStatusNotSupported);
     EXPECT_EQ(task.control(tAITask::kConverter, 4102), 0);
-    EXPECT_EQ(task.control(tAITask::kFIFO, 4102), kRefused);
+    EXPECT_EQ(task.control(tAITask::kFIFO, 4102), kStatusNotSupported);
     EXPECT_EQ(task.commit(), 0);
-    EXPECT_EQ(task.start(), kRefused);
+    EXPECT_EQ(task.start(), kStatusNotSupported);
 }
 
 TEST_F(AISupervisors, TheFIFOKeepsSafeSettings) {
@@ -144,13 +145,12 @@ TEST_F(AISupervisors, TheFIFOKeepsSafeSettings) {
     EXPECT_EQ(ai.fifo->settings.transferBlock, ai.fifo->getSize() / 2);
     for (const u32 width : {1, 4}) {
         task.fifo.sampleWidth = width;
-        EXPECT_EQ(task.apply(), -50150) << width;
+        EXPECT_EQ(task.apply(), kStatusInconsistent) << width;
         EXPECT_EQ(ai.fifo->getSampleSize(), 2u);
     }
 }
 
 TEST_F(AISupervisors, OneChannelChangesWhileTheTaskIsHeld) {
-    constexpr u32 kSetRange = 4103, kSetInputs = 4104;
     const auto send = [&](u32 code, std::initializer_list<u32> words) {
         tFixedSizeControlParameterBlock block(static_cast<u32>(words.size() * 4), task.status);
         for (const u32 word : words)
@@ -162,15 +162,16 @@ TEST_F(AISupervisors, OneChannelChangesWhileTheTaskIsHeld) {
     };
     const nSylP100::tAIChannelEntry before = getChannel();
 
-    EXPECT_EQ(task.control(tAITask::kFrontEnd, kSetRange), -50004);
-    EXPECT_EQ(send(kSetRange, {2}), -50150);
-    EXPECT_EQ(send(kSetInputs, {2, 5}), -50150);
-    EXPECT_EQ(send(kSetInputs, {4, 5, 6}), -50150) << "there are four channels";
+    EXPECT_EQ(task.control(tAITask::kFrontEnd, tAIScanningFrontEndSettings::kSetRange), kStatusObjectMissing);
+    EXPECT_EQ(send(tAIScanningFrontEndSettings::kSetRange, {2}), kStatusInconsistent);
+    EXPECT_EQ(send(tAIScanningFrontEndSettings::kSetInputs, {2, 5}), kStatusInconsistent);
+    EXPECT_EQ(send(tAIScanningFrontEndSettings::kSetInputs, {4, 5, 6}), kStatusInconsistent)
+        << "there are four channels";
     EXPECT_EQ(getChannel(), before);
 
     const u32 minusOne = 0xFFFFFFFF, volts = nSylRLP100::kVolts << 16;
-    EXPECT_EQ(send(kSetRange, {2, minusOne, volts, 1, volts}), 0);
-    EXPECT_EQ(send(kSetInputs, {2, 5, 6}), 0);
+    EXPECT_EQ(send(tAIScanningFrontEndSettings::kSetRange, {2, minusOne, volts, 1, volts}), 0);
+    EXPECT_EQ(send(tAIScanningFrontEndSettings::kSetInputs, {2, 5, 6}), 0);
     tStatus2 status;
     EXPECT_TRUE(nSylRLP100::equalRange(getChannel().range, nSylRLP100::k1V, status));
     EXPECT_EQ(getChannel().positiveInput, 5);
@@ -181,8 +182,6 @@ TEST_F(AISupervisors, OneChannelChangesWhileTheTaskIsHeld) {
 
 class SampleClockSupervisor : public AISupervisors {
   protected:
-    static constexpr u32 kWait = 400, kWaitWithTimeout = 401, kOpenWait = 402;
-
     SampleClockSupervisor() {
         task.describe(4, 0);
         task.clockWait.uncheckedWaits = 1'000'000;
@@ -201,7 +200,7 @@ class SampleClockSupervisor : public AISupervisors {
         auto* const waiter =
             nKvBroker100::castTo<iWaitForNextSampleClockPrimitiveSupervisor>(use.getObject());
         if (waiter == nullptr)
-            return -50004;
+            return kStatusObjectMissing;
         tStatus2 status;
         waiter->waitForNextSampleClock(status);
         return status.code;
@@ -211,17 +210,23 @@ class SampleClockSupervisor : public AISupervisors {
 };
 
 TEST_F(SampleClockSupervisor, WaitsByControlAndByHandle) {
-    constexpr i32 kNotCommitted = -200475;
-    EXPECT_EQ(task.control(tAITask::kClockWait, kWait), kNotCommitted);
-    EXPECT_EQ(task.control(tAITask::kClockWait, kWaitWithTimeout), -50004);
+    EXPECT_EQ(task.control(tAITask::kClockWait, tSampleClockWaitSupervisor::kControlWait),
+              kStatusNotCommitted);
+    EXPECT_EQ(task.control(tAITask::kClockWait, tSampleClockWaitSupervisor::kControlWaitWithTimeout),
+              kStatusObjectMissing);
     start();
-    EXPECT_EQ(task.control(tAITask::kClockWait, kOpenWait, &timeout), -50004);
-    ASSERT_EQ(task.control(tAITask::kClockWait, kOpenWait, &timeout, &handle), 0);
+    EXPECT_EQ(task.control(tAITask::kClockWait, tSampleClockWaitSupervisor::kControlOpenWait, &timeout),
+              kStatusObjectMissing);
+    ASSERT_EQ(
+        task.control(tAITask::kClockWait, tSampleClockWaitSupervisor::kControlOpenWait, &timeout, &handle),
+        0);
     const u32 number = handle.readU32(nullptr);
     const u64 begin = tPlatformClock::now();
     for (int i = 0; i < 5; ++i) {
-        EXPECT_EQ(task.control(tAITask::kClockWait, kWait), 0);
-        EXPECT_EQ(task.control(tAITask::kClockWait, kWaitWithTimeout, &timeout), 0);
+        EXPECT_EQ(task.control(tAITask::kClockWait, tSampleClockWaitSupervisor::kControlWait), 0);
+        EXPECT_EQ(
+            task.control(tAITask::kClockWait, tSampleClockWaitSupervisor::kControlWaitWithTimeout, &timeout),
+            0);
         EXPECT_EQ(wait(number), 0);
     }
     EXPECT_NEAR((tPlatformClock::now() - begin) / 1000, 1500, 100);  // microseconds of fifteen clocks
@@ -234,23 +239,25 @@ TEST_F(SampleClockSupervisor, WaitsByControlAndByHandle) {
             task.runtime->control({tAITask::kClockWait, nKvRt100::kControlDisarm}, nullptr, nullptr, status);
             EXPECT_EQ(status.code, 0);
         });
-        EXPECT_EQ(task.control(tAITask::kClockWait, kWait), -88709);
+        EXPECT_EQ(task.control(tAITask::kClockWait, tSampleClockWaitSupervisor::kControlWait),
+                  kStatusCancelled);
     }
     EXPECT_EQ(task.control(tAITask::kClockWait, nKvRt100::kControlArm), 0);
-    EXPECT_EQ(task.control(tAITask::kClockWait, kWait), -200474) << "it waits anew";
+    EXPECT_EQ(task.control(tAITask::kClockWait, tSampleClockWaitSupervisor::kControlWait), kStatusTimeout)
+        << "it waits anew";
     {
         const tWorker canceller([&] {
             tThreadUtility::sleep(50);
             tStatus2 status;
             task.runtime->requestCancel(status);
         });
-        EXPECT_EQ(wait(number), -88709);
+        EXPECT_EQ(wait(number), kStatusCancelled);
     }
-    EXPECT_EQ(wait(number), -88709);
+    EXPECT_EQ(wait(number), kStatusCancelled);
     task.runtime->commitCancel(task.status);
-    EXPECT_EQ(wait(number), kNotCommitted);
+    EXPECT_EQ(wait(number), kStatusNotCommitted);
     task.runtime.reset();
-    EXPECT_EQ(wait(number), -50004);
+    EXPECT_EQ(wait(number), kStatusObjectMissing);
 }
 
 }  // namespace

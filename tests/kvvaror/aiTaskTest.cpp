@@ -1,12 +1,11 @@
 #include "kvhostp/iSync.h"
-#include "kvhostp/tWorker.h"
+#include "kvvaror/supervisors/tSampleClockWaitSupervisor.h"
 #include "support/tDriverRig.h"
+#include "support/tWorker.h"
 
 namespace nSylR100 {
 namespace {
 
-constexpr i32 kWarningStoppedEarly = 200010;
-constexpr i32 kStatusHeld = -50103, kStatusGone = -88708, kStatusCancelled = -88709;
 const tAITask::tEvents kDone{{nKvRt110::kActionDone, 0}};
 
 // ---- Through a buffer
@@ -46,12 +45,12 @@ TEST_P(BufferedTask, RunsFromItsSettingsAndAgainFromOthers) {
 TEST_P(BufferedTask, KeepsASecondTaskOutUntilItHasReleasedTheBoard) {
     tAITask second(GetParam(), 2, 100);
     ASSERT_EQ(task.bringUp(), 0);
-    EXPECT_EQ(second.bringUp(), kStatusHeld);
+    EXPECT_EQ(second.bringUp(), kStatusHeldByOther);
     run();
-    EXPECT_EQ(second.bringUp(), kStatusHeld);
+    EXPECT_EQ(second.bringUp(), kStatusHeldByOther);
     EXPECT_EQ(task.unreserve(), 0);
     ASSERT_EQ(second.bringUp(), 0);
-    EXPECT_EQ(task.bringUp(), kStatusHeld);
+    EXPECT_EQ(task.bringUp(), kStatusHeldByOther);
     EXPECT_EQ(second.commit(), 0);
     EXPECT_EQ(second.start(), 0);
     EXPECT_EQ(second.readRamp(100), 100u);
@@ -95,7 +94,7 @@ TEST_P(BufferedTask, EndsWithItsDevice) {
     }
     device.reset();
     EXPECT_EQ(task.control(tAITask::kSubsystem, nKvRt100::kControlStop), kStatusCancelled);
-    EXPECT_EQ(task.bringUp(), kStatusGone);
+    EXPECT_EQ(task.bringUp(), kStatusResourceGone);
 
     device = std::make_unique<tAIDevice>();
     task.describe(4, 1000);
@@ -106,7 +105,6 @@ TEST_P(BufferedTask, EndsWithItsDevice) {
 }
 
 TEST_P(BufferedTask, TellsOfALossOnceBeforeTheEnd) {
-    constexpr i32 kOverflow = -200010;
     task.describe(4, 0);
     ASSERT_EQ(task.bringUp(), 0);
     EXPECT_EQ(task.commit(), 0);
@@ -115,10 +113,10 @@ TEST_P(BufferedTask, TellsOfALossOnceBeforeTheEnd) {
     device->simulated.board->force(nSimulation::tFault::kAIOverflow);
     while (task.status.code == 0)
         task.readRamp(100);
-    EXPECT_EQ(task.takeCode(), kOverflow);
+    EXPECT_EQ(task.takeCode(), kStatusFIFOOverflow);
     task.stop();
-    EXPECT_EQ(task.takeEvents(),
-              (tAITask::tEvents{{nKvRt110::kActionStatus, kOverflow}, {nKvRt110::kActionDone, kOverflow}}));
+    EXPECT_EQ(task.takeEvents(), (tAITask::tEvents{{nKvRt110::kActionStatus, kStatusFIFOOverflow},
+                                                   {nKvRt110::kActionDone, kStatusFIFOOverflow}}));
 }
 
 TEST_P(BufferedTask, RunsOnTheTargetToo) {
@@ -271,7 +269,7 @@ TEST_P(CancelledTask, IsTakenApartOnceAndRunsAgain) {
             task.commit();
             task.start();
             task.control(tAITask::kClockWait, nKvRt100::kControlArm);
-            task.control(tAITask::kClockWait, 400);
+            task.control(tAITask::kClockWait, tSampleClockWaitSupervisor::kControlWait);
             task.read(100, 100);
             task.takeCode();
             if (run % 3 == 0) {

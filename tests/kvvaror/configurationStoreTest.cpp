@@ -93,7 +93,7 @@ TEST(SystemFolders, AreAppended) {
     std::string path, shared = "x:";
     appendDriverSystemPath(path, status);
     appendSharedSystemPath(shared, status);
-    status.code = -50150;
+    status.code = kStatusInconsistent;
     appendDriverSystemPath(path, status);
     EXPECT_EQ(path, "C:\\KV-RT\\SYSTEM\\KV-ACQ\\");
     EXPECT_EQ(shared, "x:C:\\KV-RT\\SYSTEM\\Shared\\");
@@ -108,7 +108,7 @@ TEST(LocalHost, HasTwoNamesOrNone) {
     EXPECT_TRUE(isLocalHostNameWide(nullptr, status));
     EXPECT_TRUE(isLocalHostNameWide(u"localhost", status));
     EXPECT_FALSE(isLocalHostNameWide(u"target7", status));
-    status.code = -50150;
+    status.code = kStatusInconsistent;
     EXPECT_FALSE(isLocalHostName("", status));
     EXPECT_FALSE(isLocalHostNameWide(nullptr, status));
 }

@@ -59,7 +59,7 @@ TEST(GUIDIdentifier, ReadsPastExtensionsAndStopsWhereTheStreamEnds) {
 
     tBufferObjectReader cut(writer.getBytes().first(12));
     identifier.readExternal(cut, &code);
-    EXPECT_EQ(code, -50150);
+    EXPECT_EQ(code, kStatusInconsistent);
     EXPECT_TRUE(identifier.equalTo(tVaro_GUIDIdentifier(guid)));
 }
 

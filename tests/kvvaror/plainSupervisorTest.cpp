@@ -88,25 +88,25 @@ TEST_F(PlainSupervisor, RunsItsTableAndTakesBackWhatItHasReached) {
         pump.log += '|';
         supervisor.commitCancel(status);
         EXPECT_EQ(pump.log, each.log);
-        EXPECT_EQ(status.code, each.failing != 0 ? -50150 : 0);
+        EXPECT_EQ(status.code, each.failing != 0 ? kStatusInconsistent : 0);
         EXPECT_EQ(supervisor.getState(), kPlainResourceLinked);
     }
-    EXPECT_EQ(control(5), -50256);
+    EXPECT_EQ(control(5), kStatusNotSupported);
     supervisor.releaseResource(status);
-    EXPECT_EQ(control(1), -50004);
+    EXPECT_EQ(control(1), kStatusObjectMissing);
 }
 
 TEST_F(PlainSupervisor, HoldsItsPrimitiveOnlyWithItsSettings) {
     pump.failing = '=';
     supervisor.reserveResource(status);
-    EXPECT_EQ(status.code, -50150);
+    EXPECT_EQ(status.code, kStatusInconsistent);
     EXPECT_EQ(pool.isReserved(status), 0u);
     status.clear();
     pump.failing = 0;
     supervisor.reserveResource(status);
     supervisor.deploy(settings, status);
     supervisor.deploy(tChangeDetectionSettings(), status);
-    EXPECT_EQ(status.code, -89000);
+    EXPECT_EQ(status.code, kStatusWrongClass);
     supervisor.releaseResource(status);
     EXPECT_EQ(pump.log, "+=-+==-");
     EXPECT_EQ(pool.isReserved(status), 0u);

@@ -1,11 +1,11 @@
 #include <gtest/gtest.h>
 
 #include "kvvarop/ai/tarsel/tTarselSylvarAISubsystem.h"
-#include "kvvarop/tTestBoard.h"
 #include "kvvaror/routables/tRoutableAI.h"
 #include "kvvaror/routables/tRoutablePLL.h"
 #include "kvvaror/routables/tTarselRoutable.h"
 #include "kvvaror/tDoneObserver.h"
+#include "support/tTestBoard.h"
 
 namespace nSylR100 {
 namespace {
@@ -34,7 +34,7 @@ TEST(tTarselRoutableTest, WritesAllOfItsSettingsOrNone) {
 
     // An unknown register among the others: none is written.
     routable.setRoutingAttributes({{kTriggerLine, 2}, {173, 1}}, test.status);
-    EXPECT_EQ(test.status.code, -50003);
+    EXPECT_EQ(test.status.code, kStatusRegisterIdOutOfRange);
     EXPECT_EQ(map.readFieldById(kTriggerLine, nullptr), 5u);
     test.status.clear();
 }

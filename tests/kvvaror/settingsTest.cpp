@@ -223,12 +223,12 @@ TEST(settings, anErrorOnEntryStopsAllButTheBlocksWithoutACheck) {
         void writeU64(u64, i32*) override { ++calls; }
         void writeF64(f64, i32*) override { ++calls; }
     } writer;
-    i32 code = -50150;
+    i32 code = kStatusInconsistent;
     tAITimingControllerSettings().writeExternal(writer, &code);
     EXPECT_EQ(writer.calls, 0u);
     tTarselFREQOUTPrimitiveSettings().writeExternal(writer, &code);
     EXPECT_GT(writer.calls, 0u);
-    EXPECT_EQ(code, -50150);
+    EXPECT_EQ(code, kStatusInconsistent);
 }
 
 TEST(settings, aLineFilterIdentifierComparesDeviceAndLines) {
@@ -249,10 +249,10 @@ TEST(settings, aLineFilterIdentifierComparesDeviceAndLines) {
     const std::vector<u8> before = write(a);
     EXPECT_EQ(status.code, 0);
     a.setFilter(16, 0, 1, status);
-    EXPECT_EQ(status.code, -50150);
+    EXPECT_EQ(status.code, kStatusInconsistent);
     status.clear();
     a.setFilter(8, 1, 1, status);
-    EXPECT_EQ(status.code, -50150);
+    EXPECT_EQ(status.code, kStatusInconsistent);
     EXPECT_EQ(write(a), before) << "a line out of range changes nothing";
 
     i32 code = 0;

@@ -4,6 +4,7 @@
 
 #include "kvdiagp/description.h"
 #include "kvvaror/settings/tTarselLineFilterIdentifier.h"
+#include "support/items.h"
 
 using namespace nSylR100;
 using nKvDiag100::tStatus2;
@@ -22,7 +23,7 @@ std::string use(Pool& pool) {
     EXPECT_EQ(first, &pool);
     EXPECT_EQ(pool.resource, &primitive);
     answers += pool.reserveResource(nullptr, nullptr, status) != nullptr ? "shared" : "single";
-    EXPECT_EQ(status.code, answers == "shared" ? 0 : -50103);
+    EXPECT_EQ(status.code, answers == "shared" ? 0 : kStatusHeldByOther);
     answers += pool.isReserved(status) != 0 ? ", blocks the device" : "";
     pool.releaseResource(nullptr, nullptr, status);
     pool.releaseResource(nullptr, nullptr, status);
@@ -69,9 +70,9 @@ TEST(tPoolTest, countsWhatASharedStrategyGranted) {
     EXPECT_EQ(uses.get(), 1u);
 
     // A release that fails is not counted, and the first error stays.
-    strategy.releaseCode = -50150;
+    strategy.releaseCode = kStatusInconsistent;
     counted.release(nullptr, status);
-    EXPECT_EQ(status.code, -50103);
+    EXPECT_EQ(status.code, kStatusHeldByOther);
     EXPECT_EQ(uses.get(), 1u);
     strategy.releaseCode = 0;
     counted.release(nullptr, status);
@@ -87,13 +88,13 @@ TEST(tPoolTest, lendsAFilteredLineToAllWhoAgree) {
     EXPECT_NE(pool.reserve(&trigger, status), 0u);
     large.setFilter(7, 1, 2, status);
     EXPECT_EQ(pool.reserve(&large, status), 0u);
-    EXPECT_EQ(status.code, -200645);
+    EXPECT_EQ(status.code, kStatusFilterWidthInUse);
     const auto* report = nKvBroker100::castTo<nKvDiag100::tStatus2Description>(status.getDescription());
     ASSERT_NE(report, nullptr);
     using tText = nKvDiag100::tIntrinsicTypeReportable<std::u16string>;
-    EXPECT_EQ(report->findReportItem<tText>(2)->getValues().front(), u"PFI3");
-    EXPECT_EQ(report->findReportItem<tText>(36)->getValues().front(), u"Large Filter");
-    EXPECT_EQ(report->findReportItem<tText>(227)->getValues().front(), u"Small Filter");
+    EXPECT_EQ(report->findReportItem<tText>(kItemTerminal)->getValues().front(), u"PFI3");
+    EXPECT_EQ(report->findReportItem<tText>(kItemRequestedValue)->getValues().front(), u"Large Filter");
+    EXPECT_EQ(report->findReportItem<tText>(kItemCurrentValue)->getValues().front(), u"Small Filter");
 
     status.clear();
     pool.release(&small, status);
@@ -104,5 +105,5 @@ TEST(tPoolTest, lendsAFilteredLineToAllWhoAgree) {
     EXPECT_NE(pool.reserve(&large, status), 0u);
     EXPECT_EQ(status.code, 0);
     EXPECT_EQ(pool.reserve(nullptr, status), 0u);
-    EXPECT_EQ(status.code, -89000);
+    EXPECT_EQ(status.code, kStatusWrongClass);
 }

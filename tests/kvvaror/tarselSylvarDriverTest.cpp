@@ -1,6 +1,7 @@
 #include "kvbufp/dma.h"
 #include "kvhostp/simulatedBus/tRegisterFile.h"
 #include "kvroute2p/routing.h"
+#include "kvvaror/driver/driverControls.h"
 #include "kvvaror/driver/tTarselSylvarDriver.h"
 #include "kvvaror/routables/tTarselRoutableRegistrar.h"
 #include "support/refusals.h"
@@ -50,7 +51,7 @@ TEST(tTarselSylvarDriverTest, BringsUpEveryNewerBoard) {
             ASSERT_EQ(rig.start(), 0);
             for (const std::string_view name : kAIResources)
                 EXPECT_EQ(rig.reserve(name), 0) << name;
-            EXPECT_EQ(rig.reserve("AIADC", 1), -88708);
+            EXPECT_EQ(rig.reserve("AIADC", 1), kStatusResourceGone);
             EXPECT_EQ(rig.ask(7), tDriverRig::kID);
             EXPECT_EQ(rig.ask(11), each.productID);
             EXPECT_EQ(rig.ask(19), each.isSimulated);
@@ -86,7 +87,7 @@ TEST(tTarselSylvarDriverTest, PoolsLendThePrimitivesOfOneBoard) {
             root->reserveResource(identifier, nullptr, status));
         ASSERT_NE(typed, nullptr) << name;
         primitive = typed->resource;
-        EXPECT_EQ(rig.reserve(name), -50103);
+        EXPECT_EQ(rig.reserve(name), kStatusHeldByOther);
     };
     nSylP100::tBaseAISubsystem* subsystem = nullptr;
     nSylP100::tBaseAITimingControllerPrimitive* engine = nullptr;
@@ -112,8 +113,8 @@ TEST(tTarselSylvarDriverTest, EndsATaskBeforeTheBoardIsRebuilt) {
         task.next = 0;
         EXPECT_EQ(task.readRamp(500), 500u);
 
-        EXPECT_EQ(rig.control(1), 0);
-        EXPECT_EQ(task.control(tAITask::kSubsystem, nKvRt100::kControlStop), -88709);
+        EXPECT_EQ(rig.control(kDriverRebuild), 0);
+        EXPECT_EQ(task.control(tAITask::kSubsystem, nKvRt100::kControlStop), kStatusCancelled);
     }
     EXPECT_TRUE(board->takeUnknownAccesses().empty());
 }
@@ -123,15 +124,16 @@ TEST(tTarselSylvarDriverTest, ChecksTheBlockOfAControlFirst) {
     ASSERT_EQ(rig.start(), 0);
     tStatus2 status;
     nKvRt100::tFixedSizeControlParameterBlock tooShort(2, status);
-    for (const u32 code : {7, 11, 15, 19, 35}) {
-        EXPECT_EQ(rig.control(code), -50004) << code;
-        EXPECT_EQ(rig.control(code, &tooShort), -50150) << code;
+    for (const u32 code : {kDriverGetDeviceID, kDriverGetProductID, kDriverGetKind, kDriverIsSimulated,
+                           kDriverCountChildDevices}) {
+        EXPECT_EQ(rig.control(code), kStatusObjectMissing) << code;
+        EXPECT_EQ(rig.control(code, &tooShort), kStatusInconsistent) << code;
     }
     EXPECT_EQ(tooShort.readU16(&status.code), 0);
-    EXPECT_EQ(rig.control(36), -50004);
+    EXPECT_EQ(rig.control(kDriverGetChildDevices), kStatusObjectMissing);
     EXPECT_EQ(rig.ask(15), 1);
     for (const u32 code : {0, 4, 8, 9, 10, 14, 16, 17, 18, 20, 34, 37})
-        EXPECT_EQ(rig.ask(code), -50256) << code;
+        EXPECT_EQ(rig.ask(code), kStatusNotSupported) << code;
 }
 
 TEST(tTarselSylvarDriverTest, ReservesTheDeviceAndItsRouting) {
@@ -146,49 +148,50 @@ TEST(tTarselSylvarDriverTest, ReservesTheDeviceAndItsRouting) {
     ASSERT_EQ(rig.start(), 0);
     for (int round = 0; round < 2; ++round) {
         for (int repeated = 0; repeated < 2; ++repeated) {
-            EXPECT_EQ(rig.control(12), 0);
-            EXPECT_EQ(rig.control(5), 0);
+            EXPECT_EQ(rig.control(kDriverReserveDevice), 0);
+            EXPECT_EQ(rig.control(kDriverReserveRouting), 0);
         }
-        EXPECT_EQ(rig.reserve("AIADC"), -50103);
-        EXPECT_EQ(reserveRouting(), -50103);
+        EXPECT_EQ(rig.reserve("AIADC"), kStatusHeldByOther);
+        EXPECT_EQ(reserveRouting(), kStatusHeldByOther);
         for (int repeated = 0; repeated < 2; ++repeated) {
-            EXPECT_EQ(rig.control(13), 0);
-            EXPECT_EQ(rig.control(6), 0);
+            EXPECT_EQ(rig.control(kDriverReleaseDevice), 0);
+            EXPECT_EQ(rig.control(kDriverReleaseRouting), 0);
         }
         EXPECT_EQ(rig.reserve("AIADC"), 0);
         EXPECT_EQ(reserveRouting(), 0);
     }
     // A rebuilt board has its routing free; the device stays with who holds it.
-    EXPECT_EQ(rig.control(12), 0);
-    EXPECT_EQ(rig.control(5), 0);
-    EXPECT_EQ(rig.control(1), 0);
+    EXPECT_EQ(rig.control(kDriverReserveDevice), 0);
+    EXPECT_EQ(rig.control(kDriverReserveRouting), 0);
+    EXPECT_EQ(rig.control(kDriverRebuild), 0);
     EXPECT_EQ(reserveRouting(), 0);
-    EXPECT_EQ(rig.reserve("AIADC"), -50103);
-    EXPECT_EQ(rig.control(13), 0);
+    EXPECT_EQ(rig.reserve("AIADC"), kStatusHeldByOther);
+    EXPECT_EQ(rig.control(kDriverReleaseDevice), 0);
     EXPECT_EQ(rig.reserve("AIADC"), 0);
 }
 
 TEST(tTarselSylvarDriverTest, ReleasesTheWholeBoardAndTakesItBack) {
     tDriverRig rig;
     ASSERT_EQ(rig.start(), 0);
-    EXPECT_EQ(rig.control(3), 0);
+    EXPECT_EQ(rig.control(kDriverReclaim), 0);
     for (int round = 0; round < 2; ++round) {
-        EXPECT_EQ(rig.control(2), 0);
-        EXPECT_EQ(rig.control(2), 0);
-        EXPECT_EQ(rig.reserve("AIADC"), -88708);
-        EXPECT_EQ(rig.reserveWholeDevice(), -50103);
+        EXPECT_EQ(rig.control(kDriverRelease), 0);
+        EXPECT_EQ(rig.control(kDriverRelease), 0);
+        EXPECT_EQ(rig.reserve("AIADC"), kStatusResourceGone);
+        EXPECT_EQ(rig.reserveWholeDevice(), kStatusHeldByOther);
         tStatus2 status;
         EXPECT_EQ(nKvBufD100::tDeviceRegistrar::reserveChannel(tDriverRig::kGUID, status), nullptr);
-        for (const u32 code : {1, 5, 6, 12, 13})
-            EXPECT_EQ(rig.control(code), -200324) << code;
+        for (const u32 code : {kDriverRebuild, kDriverReserveRouting, kDriverReleaseRouting,
+                               kDriverReserveDevice, kDriverReleaseDevice})
+            EXPECT_EQ(rig.control(code), kStatusNotInThisMode) << code;
         EXPECT_EQ(rig.ask(7), tDriverRig::kID);
 
-        EXPECT_EQ(rig.control(3), 0);
+        EXPECT_EQ(rig.control(kDriverReclaim), 0);
         EXPECT_EQ(rig.reserveWholeDevice(), 0);
         EXPECT_EQ(rig.reserve("AIADC"), 0);
     }
     // A driver may end while its device is released.
-    EXPECT_EQ(rig.control(2), 0);
+    EXPECT_EQ(rig.control(kDriverRelease), 0);
 }
 
 TEST(tTarselSylvarDriverTest, KeepsABoardThatSomebodyUses) {
@@ -198,15 +201,15 @@ TEST(tTarselSylvarDriverTest, KeepsABoardThatSomebodyUses) {
     auto* const root = nKvRt100::tResourcePool::instance(status);
     const nKvRt100::tGeneralIdentifier converter(tDriverRig::kGUID, "AIADC", 0);
     root->reserveResource(converter, nullptr, status);
-    EXPECT_EQ(rig.control(2), -50103);
+    EXPECT_EQ(rig.control(kDriverRelease), kStatusHeldByOther);
     root->releaseResource(converter, nullptr, status);
 
     // The routing is refused after the device has been reserved, which must not last.
-    EXPECT_EQ(rig.control(5), 0);
-    EXPECT_EQ(rig.control(2), -50103);
+    EXPECT_EQ(rig.control(kDriverReserveRouting), 0);
+    EXPECT_EQ(rig.control(kDriverRelease), kStatusHeldByOther);
     EXPECT_EQ(rig.reserve("AIADC"), 0);
-    EXPECT_EQ(rig.control(6), 0);
-    EXPECT_EQ(rig.control(2), 0);
+    EXPECT_EQ(rig.control(kDriverReleaseRouting), 0);
+    EXPECT_EQ(rig.control(kDriverRelease), 0);
 }
 
 // ---- Failures on the way up
@@ -223,28 +226,30 @@ TEST(tTarselSylvarDriverTest, ReportsABoardThatDoesNotComeUp) {
     withoutBus.hasBus = false;
     nKvHostSim::tDeviceRecord unmapped = describe();
     unmapped.board = &withoutWindow;
-    const std::pair<nKvHostSim::tDeviceRecord, i32> cases[] = {
-        {unknown, -223747}, {older, -223747}, {withoutBus, -50002}, {unmapped, -50352}};
+    const std::pair<nKvHostSim::tDeviceRecord, i32> cases[] = {{unknown, kStatusProductNotSupported},
+                                                               {older, kStatusProductNotSupported},
+                                                               {withoutBus, kStatusWindowNotFound},
+                                                               {unmapped, kStatusWindowMapFailed}};
     for (const auto& [record, code] : cases) {
         SCOPED_TRACE(code);
         tDriverRig rig(record);
         EXPECT_EQ(rig.start(), code);
-        EXPECT_EQ(rig.reserve("AIADC"), -88708);
+        EXPECT_EQ(rig.reserve("AIADC"), kStatusResourceGone);
         EXPECT_EQ(rig.ask(11), record.productID);
         EXPECT_EQ(rig.ask(35), 0);
-        EXPECT_EQ(rig.control(5), -200324);
-        EXPECT_EQ(rig.control(2), -50004);
-        EXPECT_EQ(rig.control(1), code);
+        EXPECT_EQ(rig.control(kDriverReserveRouting), kStatusNotInThisMode);
+        EXPECT_EQ(rig.control(kDriverRelease), kStatusObjectMissing);
+        EXPECT_EQ(rig.control(kDriverRebuild), code);
     }
 }
 
 TEST(tTarselSylvarDriverTest, ComesUpOnceTheDeviceIsThere) {
     tDriverRig rig;
     nKvHostSim::setDeviceTreePresent(false);
-    EXPECT_EQ(rig.start(), -50300);
+    EXPECT_EQ(rig.start(), kStatusNoSuchDevice);
     nKvHostSim::setDeviceTreePresent(true);
-    EXPECT_EQ(rig.ask(11), -200324);
-    EXPECT_EQ(rig.control(1), 0);
+    EXPECT_EQ(rig.ask(11), kStatusNotInThisMode);
+    EXPECT_EQ(rig.control(kDriverRebuild), 0);
     EXPECT_EQ(rig.ask(11), nSylRLP100::nProductID::kPXIe_R754);
     EXPECT_EQ(rig.reserve("AIADC"), 0);
 }
@@ -263,9 +268,9 @@ TEST(tTarselSylvarDriverTest, SurvivesEachRefusedAllocation) {
         if (!told)
             break;
         EXPECT_TRUE(nTest::isLackOfMemory(*told));
-        const i32 code = rig.control(1);
-        EXPECT_TRUE(code == 0 || code == -50004) << "neither rebuilt nor without a driver";
-        EXPECT_EQ(rig.reserve("ChangeDetectionPrim"), code == 0 ? 0 : -88708);
+        const i32 code = rig.control(kDriverRebuild);
+        EXPECT_TRUE(code == 0 || code == kStatusObjectMissing) << "neither rebuilt nor without a driver";
+        EXPECT_EQ(rig.reserve("ChangeDetectionPrim"), code == 0 ? 0 : kStatusResourceGone);
     }
 }
 
@@ -276,16 +281,16 @@ TEST(tTarselSylvarDriverTest, ComesUpOnceItsRegistrarCanBeCreated) {
     tDriverRig rig;
     {
         const tClassImplementation refused(kRegistrar, &refuseCreation, &refuseDestruction, token);
-        EXPECT_EQ(rig.start(), -88306);
-        EXPECT_EQ(rig.reserve("AIADC"), -88708);
-        EXPECT_EQ(rig.control(5), -50004);
+        EXPECT_EQ(rig.start(), kStatusAbstractClass);
+        EXPECT_EQ(rig.reserve("AIADC"), kStatusResourceGone);
+        EXPECT_EQ(rig.control(kDriverReserveRouting), kStatusObjectMissing);
     }
     {
         const tClassImplementation another(kRegistrar, &createBrokerObject<nKvRt100::tGUIDIdentifier>,
                                            &destroyBrokerObject, token);
-        EXPECT_EQ(rig.control(1), -89000);
+        EXPECT_EQ(rig.control(kDriverRebuild), kStatusWrongClass);
     }
-    EXPECT_EQ(rig.control(1), 0);
+    EXPECT_EQ(rig.control(kDriverRebuild), 0);
     EXPECT_EQ(rig.reserve("AIADC"), 0);
 }
 
@@ -294,7 +299,7 @@ TEST(tTarselSylvarDriverTest, CanBeInitializedAgain) {
     tStatus2 status;
     tTarselSylvarDriver driver;
     driver.initialize(tDriverRig::kGUID, tDriverRig::kID, status);
-    driver.control(2, nullptr, nullptr, status);
+    driver.control(kDriverRelease, nullptr, nullptr, status);
     driver.initialize(tDriverRig::kGUID, tDriverRig::kID, status);
     driver.initialize(tDriverRig::kGUID, tDriverRig::kID, status);
     EXPECT_EQ(status.code, 0);
@@ -319,7 +324,7 @@ TEST(tTarselSylvarDriverTest, KnowsTheDevicesBehindTheBoard) {
         std::vector<u32> children;
         const i64 count = rig.ask(35);
         nKvRt100::tFixedSizeControlParameterBlock out(48 * static_cast<u32>(count), status);
-        EXPECT_EQ(rig.control(36, &out), 0);
+        EXPECT_EQ(rig.control(kDriverGetChildDevices, &out), 0);
         nKvBroker100::tBufferObjectReader reader({out.getBufferPtr(), out.getSize()});
         for (i64 i = 0; i < count; ++i) {
             tGUID guid;
@@ -348,8 +353,8 @@ TEST(tTarselSylvarDriverTest, KnowsTheDevicesBehindTheBoard) {
     nKvHostSim::stopDevice(101, nullptr);
     tStatus2 status;
     nKvRt100::tFixedSizeControlParameterBlock tooShort(30, status), enough(96, status);
-    EXPECT_EQ(rig.control(36, &enough), 0);
-    EXPECT_EQ(rig.control(36, &tooShort), -50150);
+    EXPECT_EQ(rig.control(kDriverGetChildDevices, &enough), 0);
+    EXPECT_EQ(rig.control(kDriverGetChildDevices, &tooShort), kStatusInconsistent);
 
     // Devices that run before the driver does are there from the start.
     ASSERT_EQ(rig.start(), 0);

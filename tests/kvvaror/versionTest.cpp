@@ -19,10 +19,10 @@ TEST(Version, RangesMustOverlap) {
         for (const tCase& c : {tCase{kCurrent, kOldest, before},
                                {kOldest, kOldest, before},
                                {0xFF000000, kCurrent, before},
-                               {kOldest - 1, 0, -50253},
-                               {0xFF000000, kCurrent + 1, -50252},
-                               {kOldest - 2, kOldest - 1, -50000},
-                               {kCurrent + 1, kCurrent + 2, -50000}}) {
+                               {kOldest - 1, 0, kStatusComponentTooOld},
+                               {0xFF000000, kCurrent + 1, kStatusModuleTooOld},
+                               {kOldest - 2, kOldest - 1, kStatusVersionRangeEmpty},
+                               {kCurrent + 1, kCurrent + 2, kStatusVersionRangeEmpty}}) {
             nKvDiag100::takeTraces();
             tStatus2 status;
             status.code = before;
@@ -30,7 +30,7 @@ TEST(Version, RangesMustOverlap) {
             EXPECT_EQ(status.code, c.code) << c.newest;
             EXPECT_EQ(nKvDiag100::takeTraces().size(), c.code < 0 ? 1u : 0u);
             compareVersion({0}, {1}, status, nullptr);
-            EXPECT_EQ(status.code, c.code < 0 ? c.code : -50000);
+            EXPECT_EQ(status.code, c.code < 0 ? c.code : kStatusVersionRangeEmpty);
         }
 }
 
@@ -64,7 +64,7 @@ TEST(Version, IsToldToOtherHosts) {
     EXPECT_EQ(installed.packed, version.packed);
     EXPECT_EQ(name, "KV-ACQ");
 
-    status.code = -50150;
+    status.code = kStatusInconsistent;
     version = {};
     name.clear();
     driver.getVersion(version, status);

@@ -187,7 +187,7 @@ TEST(boardDescriptor, boardsAreFoundByTheirProductID) {
         tStatus2 status;
         status.code = 5;
         EXPECT_EQ(findBoardDescriptor(unknown, status), nullptr);
-        EXPECT_EQ(status.code, -223747);
+        EXPECT_EQ(status.code, kStatusProductNotSupported);
     }
     tStatus2 failed;
     failed.code = -1;
@@ -206,7 +206,7 @@ TEST(boardDescriptor, aDeviceIsAskedForItsProductID) {
     EXPECT_EQ(findBoardDescriptorForDevice(5, status), nullptr);
     EXPECT_EQ(status.code, 0);
     EXPECT_EQ(findBoardDescriptorForDevice(4, status), nullptr);
-    EXPECT_EQ(status.code, -223747);
+    EXPECT_EQ(status.code, kStatusProductNotSupported);
     nKvHostSim::removeDevice(3);
     nKvHostSim::removeDevice(4);
 }
@@ -232,10 +232,10 @@ TEST(counterDevices, everyProductBelongsToOneRecord) {
             EXPECT_EQ(device->filterLineManagerName, "nSylX100::tTarselLineFilterExpert");
         } else {
             EXPECT_EQ(device, nullptr);
-            EXPECT_EQ(status.code, -223747);
+            EXPECT_EQ(status.code, kStatusProductNotSupported);
         }
     }
     tStatus2 status;
     EXPECT_EQ(findCounterDeviceDescriptor(0xFFFFFFFF, status), nullptr);  // what a dead device reads
-    EXPECT_EQ(status.code, -223747);
+    EXPECT_EQ(status.code, kStatusProductNotSupported);
 }

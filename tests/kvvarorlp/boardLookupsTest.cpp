@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "kvhostp/hostMemory.h"
+#include "kvtaskp/attributeNames.h"
 #include "kvvarorlp/boards/channelCodes.h"
 #include "kvvarorlp/boards/productIDs.h"
 #include "kvvarorlp/boards/tAIFrontEndIntervalConstraintAlgorithm.h"
@@ -45,7 +46,7 @@ TEST(boardLookups, aRangeGivesItsCodes) {
         EXPECT_EQ(status.code, 0);
     }
     for (const auto& [range, code] :
-         {std::pair<const tScaledRange*, i32>{nullptr, -223749}, {&k50V, -50150}}) {
+         {std::pair<const tScaledRange*, i32>{nullptr, kStatusRangeMissing}, {&k50V, kStatusInconsistent}}) {
         tStatus2 codes, supported;
         u16 gainCode = 99, auxCode = 99;
         findRangeCodes(frontEnd(nProductID::kPXIe_R754), range, gainCode, auxCode, codes);
@@ -86,7 +87,7 @@ TEST(boardLookups, acceptedCoefficientsBelongToRangesAndModes) {
     EXPECT_EQ(findCalRangeEntryById(ranges, -1, status), nullptr);
     EXPECT_EQ(status.code, 0);
     EXPECT_EQ(findCalRangeEntry(nullptr, &k2V, status), nullptr);
-    EXPECT_EQ(status.code, -50004);
+    EXPECT_EQ(status.code, kStatusObjectMissing);
     EXPECT_EQ(status.getLine(), 30);
 }
 
@@ -97,10 +98,10 @@ TEST(channelCodes, indicesAndCodesAgree) {
     EXPECT_EQ(usageTypeCode(0, status), 1000010134);
     EXPECT_EQ(usageTypeCode(31, status), 1200010420);
     EXPECT_EQ(usageTypeCode(32, status), 1300010421);
-    EXPECT_EQ(findUsageTypeIndex(10100, 10322, status), 8u);
-    EXPECT_EQ(findUsageTypeIndex(10102, 10322, status), 15u);
-    EXPECT_EQ(findUsageTypeIndex(10132, 10269, status), 30u);
-    EXPECT_EQ(bridgeConfigurationIndex(10228, status), 3u);
+    EXPECT_EQ(findUsageTypeIndex(nKvAttributes::kAnalogInput, nKvAttributes::kMeasureVoltage, status), 8u);
+    EXPECT_EQ(findUsageTypeIndex(nKvAttributes::kAnalogOutput, nKvAttributes::kMeasureVoltage, status), 15u);
+    EXPECT_EQ(findUsageTypeIndex(nKvAttributes::kCounterOutput, nKvAttributes::kCOUsage10269, status), 30u);
+    EXPECT_EQ(bridgeConfigurationIndex(nKvAttributes::kBridgeConfiguration10228, status), 3u);
     EXPECT_EQ(bridgeConfigurationIndex(1, status), 4u);
     EXPECT_EQ(status.code, 0);
 
@@ -108,7 +109,7 @@ TEST(channelCodes, indicesAndCodesAgree) {
         tStatus2 warned;
         warned.code = 3;
         EXPECT_EQ(lookup(warned), answer);
-        EXPECT_EQ(warned.code, -223744);
+        EXPECT_EQ(warned.code, kStatusUnknownIndex);
         tStatus2 failed;
         failed.code = -1;
         EXPECT_EQ(lookup(failed), answer);
@@ -117,7 +118,9 @@ TEST(channelCodes, indicesAndCodesAgree) {
     failsWith(0, [](tStatus2& s) { return terminalConfigurationCode(4, s); });
     failsWith(0, [](tStatus2& s) { return usageTypeCode(33, s); });
     failsWith(5u, [](tStatus2& s) { return findTerminalConfigurationIndex(1, s); });
-    failsWith(33u, [](tStatus2& s) { return findUsageTypeIndex(10100, 10420, s); });
+    failsWith(33u, [](tStatus2& s) {
+        return findUsageTypeIndex(nKvAttributes::kAnalogInput, nKvAttributes::kDigitalInputUsage, s);
+    });
 }
 
 TEST(tAIFrontEndIntervalConstraintAlgorithm, constraintsNarrowTheRanges) {
@@ -149,7 +152,7 @@ TEST(tAIFrontEndIntervalConstraintAlgorithm, constraintsNarrowTheRanges) {
         {{{11, &k5V, 2, 0}}, without5V},
         {{{0, &k5V, 3, 0}, {5, &k5V, 3, 0}}, {}},
         {{{5, &k5V, 3, 0}, {6, &k2V, 11, 0}}, {}},
-        {{{0, &k5V, 3, 0}, {12, &k2V, 3, 0}, {0, &k10V, 3, 0}}, without5V, -50150},
+        {{{0, &k5V, 3, 0}, {12, &k2V, 3, 0}, {0, &k10V, 3, 0}}, without5V, kStatusInconsistent},
     };
     for (std::size_t n = 0; n < cases.size(); ++n) {
         const tAIRangeTable table{kAll, {}, cases[n].constraints};
@@ -169,5 +172,5 @@ TEST(tAIFrontEndIntervalConstraintAlgorithm, constraintsNarrowTheRanges) {
     tAIFrontEndIntervalConstraintAlgorithm algorithm(table);
     const nKvHostSim::tAllocationLimit limit(0);
     algorithm.compute(status);
-    EXPECT_EQ(status.code, -50352);
+    EXPECT_EQ(status.code, kStatusNoMemory);
 }

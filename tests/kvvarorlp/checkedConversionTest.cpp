@@ -17,7 +17,7 @@ TEST(CheckedConversion, TakesExactlyWhatFits) {
          {std::pair(0x1p32, 0xFFFFFFFFu), {-1, 0}, {INFINITY, 0xFFFFFFFF}, {NAN, 0}}) {
         nKvDiag100::tStatus2 status;
         EXPECT_EQ(toInteger<u32>(value, status), 0u);
-        EXPECT_EQ(status.code, -50175) << value;
+        EXPECT_EQ(status.code, kStatusValueExceeds32Bits) << value;
         EXPECT_EQ(clampToInteger<u32>(value), clamped);
     }
 }

@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
 #include "kvhostp/simulatedBus/tRegisterFile.h"
-#include "kvhostp/tTestDevice.h"
 #include "kvvarorlp/interrupts/tVCTCtrInterruptDispatcher.h"
+#include "support/tTestDevice.h"
 
 namespace {
 
@@ -32,15 +32,18 @@ TEST_F(tCounterPairTest, GenericFieldsServeBothCounters) {
             helper.read(0, index, read0);
             helper.read(1, index, read1);
             const bool isDirect = index >= 51 && index <= 54;
-            const bool isMissing = !hasOwnInterrupts && read0.code == -50003;
+            const bool isMissing = !hasOwnInterrupts && read0.code == kStatusRegisterIdOutOfRange;
             missing += isMissing;
-            EXPECT_EQ(read0.code, isMissing ? -50003 : isDirect ? -50009 : 0) << index;
+            EXPECT_EQ(read0.code, isMissing  ? kStatusRegisterIdOutOfRange
+                                  : isDirect ? kStatusRegisterNotReadable
+                                             : 0)
+                << index;
             EXPECT_EQ(read1.code, read0.code) << index;
         }
     }
     EXPECT_EQ(missing, 5u);
     registers.read(0, tVCTCtrHelper::kFieldCount, status);
-    EXPECT_EQ(status.code, -50003);
+    EXPECT_EQ(status.code, kStatusRegisterIdOutOfRange);
 }
 
 TEST_F(tCounterPairTest, FieldsLandInTheirRegisters) {
@@ -76,7 +79,7 @@ TEST_F(tCounterPairTest, FieldsLandInTheirRegisters) {
     EXPECT_EQ(map.getRegister(kCtr1Command, &status), 8u);
 
     map.writeFieldLocked(tCompositeID::make(kCtr0Input, 6), 2, status);
-    EXPECT_EQ(status.code, -50005);
+    EXPECT_EQ(status.code, kStatusFieldValueTooWide);
     EXPECT_STREQ(status.getComponent(), "kvvctp");
 }
 
@@ -104,7 +107,7 @@ struct tDispatcher final : tVCTCtrInterruptDispatcher {
 TEST_F(tCounterPairTest, AnInterruptThatCannotComeIsNotEnabled) {
     tDispatcher dispatcher(registers, status);
     tCounterHandler handler;
-    for (const i32 refusal : {-50352, 0}) {
+    for (const i32 refusal : {kStatusNoMemory, 0}) {
         tStatus2 enabled;
         dispatcher.refusal = refusal;
         dispatcher.setKindBHandlers(1, &handler, &handler);

@@ -3,9 +3,9 @@
 #include <thread>
 
 #include "kvhostp/simulatedBus/tRegisterFile.h"
-#include "kvhostp/tTestDevice.h"
 #include "kvvarorlp/interrupts/tTarselInterruptDispatcher.h"
 #include "kvvarorlp/registers/tTarselHelper.h"
+#include "support/tTestDevice.h"
 
 namespace {
 
@@ -174,7 +174,7 @@ TEST_F(tInterruptDispatcherTest, EachSourceIsSwitchedServedAndAcknowledged) {
             setStatus({test.summary.offset, test.summary.width, test.summary.offset == 0x104 ? 0x1000u : 0});
     }
     dispatcher.enableSource(19, status);
-    EXPECT_EQ(status.code, -50150);
+    EXPECT_EQ(status.code, kStatusInconsistent);
     status.clear();
 }
 

@@ -1,12 +1,12 @@
 #include <gtest/gtest.h>
 
 #include "kvhostp/simulatedBus/tRegisterFile.h"
-#include "kvhostp/tTestDevice.h"
 #include "kvvarorlp/registers/tCDIO.h"
 #include "kvvarorlp/registers/tMemMappedHSAO.h"
 #include "kvvarorlp/registers/tQRT_Sylvar.h"
 #include "kvvarorlp/registers/tVELT.h"
 #include "support/probes.h"
+#include "support/tTestDevice.h"
 
 namespace {
 
@@ -49,18 +49,18 @@ TEST_F(tOlderMapsTest, WindowedRegistersStoreTheAddressFirst) {
 TEST_F(tOlderMapsTest, RouteDataReachesFourFieldsOfTheCorrelatedBlock) {
     tCDIO map(device.getBus(), device.getWindow(), &status);
     auto control = map.findRegister(static_cast<u32>(kCDIOControl), &status);
-    for (const auto& [field, value, code] : {std::tuple<u32, u32, i32>{1, 1, -50003},
-                                             {2, 1, -50003},
+    for (const auto& [field, value, code] : {std::tuple<u32, u32, i32>{1, 1, kStatusRegisterIdOutOfRange},
+                                             {2, 1, kStatusRegisterIdOutOfRange},
                                              {5, 3, 0},
-                                             {5, 4, -50005},
-                                             {7, 0, -50003}}) {
+                                             {5, 4, kStatusFieldValueTooWide},
+                                             {7, 0, kStatusRegisterIdOutOfRange}}) {
         tStatus2 own;
         control.setField(field, value, &own);
         EXPECT_EQ(own.code, code) << field;
     }
     EXPECT_EQ(map.getRegister(kCDIOControl, &status), 0x60u);
     EXPECT_FALSE(map.findRegister(static_cast<u32>(kCDIOStatus), &status));
-    EXPECT_EQ(status.code, -50003);
+    EXPECT_EQ(status.code, kStatusRegisterIdOutOfRange);
 }
 
 // A command bit goes out once; a field set without a flush does not go out at all.
@@ -87,10 +87,10 @@ TEST_F(tOlderMapsTest, AMapWithoutABusOwnsNothing) {
         tStatus2 own;
         tQRT_Sylvar map(id, 0, &own);
         EXPECT_LT(own.code, 0);
-        EXPECT_TRUE(id != kBusless || own.code == -50002);
+        EXPECT_TRUE(id != kBusless || own.code == kStatusWindowNotFound);
         tStatus2 access;
         EXPECT_EQ(map.readField(kSerialDataIn, &access), 0xFFu);
-        EXPECT_EQ(access.code, -50352);
+        EXPECT_EQ(access.code, kStatusWindowMapFailed);
     }
     EXPECT_EQ(nKvHostSim::removeDevice(kBusless), 0u);
 }

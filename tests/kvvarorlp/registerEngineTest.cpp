@@ -4,9 +4,9 @@
 #include <thread>
 
 #include "kvhostp/simulatedBus/tRegisterFile.h"
-#include "kvhostp/tTestDevice.h"
 #include "kvhostp/timebase.h"
 #include "kvvarorlp/registers/tTarsel.h"
+#include "support/tTestDevice.h"
 
 namespace {
 
@@ -132,29 +132,29 @@ TEST_F(tRegisterEngineTest, ByNumber) {
         tStores stores;
     } kCases[] = {
         {"field", [&](auto& m, auto s) { aiOutput(m).writeField(6, 3, s); return m.getRegister(kAIOutputControl, s); }, 0, 0xC0, {0xC0}},
-        {"too wide", [&](auto& m, auto s) { aiOutput(m).setField(6, 4, s); return 0; }, -50005, 0, {}},
-        {"only looked up", [&](auto& m, auto s) { aiOutput(m).setField(1, 0, s); return 0; }, -50003, 0, {}},
-        {"whole too wide", [&](auto& m, auto s) { aiOutput(m).writeField(0, 0x10000, s); return 0; }, -50005, 0, {}},
-        {"unknown", [&](auto& m, auto s) { return aiOutput(m).getField(2, s); }, -50003, 0xFFFF, {}},
-        {"refresh of a written one", [&](auto& m, auto s) { aiOutput(m).refresh(s); return 0; }, -50009, 0, {}},
+        {"too wide", [&](auto& m, auto s) { aiOutput(m).setField(6, 4, s); return 0; }, kStatusFieldValueTooWide, 0, {}},
+        {"only looked up", [&](auto& m, auto s) { aiOutput(m).setField(1, 0, s); return 0; }, kStatusRegisterIdOutOfRange, 0, {}},
+        {"whole too wide", [&](auto& m, auto s) { aiOutput(m).writeField(0, 0x10000, s); return 0; }, kStatusFieldValueTooWide, 0, {}},
+        {"unknown", [&](auto& m, auto s) { return aiOutput(m).getField(2, s); }, kStatusRegisterIdOutOfRange, 0xFFFF, {}},
+        {"refresh of a written one", [&](auto& m, auto s) { aiOutput(m).refresh(s); return 0; }, kStatusRegisterNotReadable, 0, {}},
         {"direct", [&](auto& m, auto s) { acknowledge(m).writeField(16, 1, s); return 0; }, 0, 0, {0x8000}},
-        {"direct too wide", [&](auto& m, auto s) { acknowledge(m).writeField(6, 2, s); return 0; }, -50005, 0, {}},
-        {"direct get", [&](auto& m, auto s) { return acknowledge(m).getField(0, s); }, -50009, 0xDEADBEEF, {}},
-        {"direct set", [&](auto& m, auto s) { acknowledge(m).setField(0, 1, s); return 0; }, -50012, 0, {}},
+        {"direct too wide", [&](auto& m, auto s) { acknowledge(m).writeField(6, 2, s); return 0; }, kStatusFieldValueTooWide, 0, {}},
+        {"direct get", [&](auto& m, auto s) { return acknowledge(m).getField(0, s); }, kStatusRegisterNotReadable, 0xDEADBEEF, {}},
+        {"direct set", [&](auto& m, auto s) { acknowledge(m).setField(0, 1, s); return 0; }, kStatusRegisterNotWritable, 0, {}},
         {"direct flush", [&](auto& m, auto s) { acknowledge(m).flush(s, true); return 0; }, 0, 0, {}},
         {"read", [&](auto& m, auto s) { return jointStatus(m).readField(9, s); }, 0, 0xA, {}},
-        {"write of a read one", [&](auto& m, auto s) { jointStatus(m).writeField(9, 5, s); return 0; }, -50012, 0, {}},
+        {"write of a read one", [&](auto& m, auto s) { jointStatus(m).writeField(9, 5, s); return 0; }, kStatusRegisterNotWritable, 0, {}},
         {"set of a read one", [&](auto& m, auto s) { jointStatus(m).setField(9, 5, s); return jointStatus(m).getField(9, s) + m.isDirty(kJointStatus2); }, 0, 5, {}},
         {"32 bits", [&](auto& m, auto s) { direction(m).setField(0, 0xFFFFFFFF, s); return direction(m).getField(32, s); }, 0, 1, {}},
         {"composite", [&](auto& m, auto s) { m.writeFieldById(95 | 8u << 27, 3, s); return m.getRegister(kXSYNFilter, s); }, 0, 0xC000, {0xC000}},
         {"composite, field 16", [&](auto& m, auto s) { m.writeFieldLocked(94 | 16u << 27, 2, s); return 0; }, 0, 0, {0x80000000}},
         {"composite, field 32", [&](auto& m, auto s) { m.setFieldById(67 | 1u << 26, 0, s); return m.getRegister(kPortDirection, s); }, 0, 0x7FFFFFFF, {}},
-        {"not known by number", [&](auto& m, auto s) { m.setFieldById(0, 1, s); return 0; }, -50003, 0, {}},
-        {"past the table", [&](auto& m, auto s) { return m.readFieldById(173, s); }, -50003, 0xFFFFFFFF, {}},
+        {"not known by number", [&](auto& m, auto s) { m.setFieldById(0, 1, s); return 0; }, kStatusRegisterIdOutOfRange, 0, {}},
+        {"past the table", [&](auto& m, auto s) { return m.readFieldById(173, s); }, kStatusRegisterIdOutOfRange, 0xFFFFFFFF, {}},
         {"dirty flag of a composite id", [&](auto& m, auto s) { return m.isDirty(0x0A000000u | 67, s); }, 0, 1, {}},
         {"flush of a dirty one, once", [&](auto& m, auto s) { m.flushById(67, s); m.flushById(67, s); return 0; }, 0, 0, {0x7FFFFFFF}},
         {"marked dirty", [&](auto& m, auto s) { m.markDirty(67, s); m.flushById(67, s); return 0; }, 0, 0, {0x7FFFFFFF}},
-        {"dirty flag past the table", [&](auto& m, auto s) { return m.isDirty(173u, s); }, -50003, 0, {}},
+        {"dirty flag past the table", [&](auto& m, auto s) { return m.isDirty(173u, s); }, kStatusRegisterIdOutOfRange, 0, {}},
     };
     // clang-format on
     for (const auto& test : kCases) {
@@ -170,14 +170,14 @@ TEST_F(tRegisterEngineTest, AMapWithoutAWindowReportsAndTouchesNothing) {
     for (iBus* const bus : {static_cast<iBus*>(nullptr), device.getBus()}) {
         tStatus2 own;
         tTarsel lost(bus, 0, &own);
-        EXPECT_EQ(own.code, -50352);
+        EXPECT_EQ(own.code, kStatusNoMemory);
         EXPECT_STREQ(own.getFile(), "tTarsel");
         lost.reset(nullptr);
         lost.writeRegister(kDIVLoad, 1, nullptr, true);
         EXPECT_EQ(lost.readRegister(kGroupCStatus, nullptr), 0xFFFFFFFF);
         own.clear();
         lost.writeDirect(kJointStrobe, 1, &own);
-        EXPECT_EQ(own.code, -50352);
+        EXPECT_EQ(own.code, kStatusNoMemory);
     }
     EXPECT_TRUE(board.takeLog().empty());
 }
@@ -197,7 +197,7 @@ TEST_F(tRegisterEngineTest, GroupsAreGivenBackWhateverHasFailed) {
         const tGroupGuard guard(map, {kClockGroup, kPFIGroup}, &status);
         map.setFieldById(173, 0, &status);
     }
-    EXPECT_EQ(status.code, -50003);
+    EXPECT_EQ(status.code, kStatusRegisterIdOutOfRange);
     EXPECT_TRUE(canBeTakenByAnother(kPFIGroup));
     EXPECT_TRUE(canBeTakenByAnother(kClockGroup));
 
@@ -245,8 +245,8 @@ TEST(tStatusHelpersTest, TimeUnitsAndNarrowing) {
         {3, kMilliseconds, kMicroseconds, 0, 3000, 0},
         {5, kSeconds, kSeconds, -1, 5, -1},
         {5, kSeconds, kMinutes, -1, 0, -1},
-        {5, 7, kSeconds, 0, 0, -50150},
-        {5, kSeconds, 0xFFFFFFFF, 0, 0, -50150},
+        {5, 7, kSeconds, 0, 0, kStatusInconsistent},
+        {5, kSeconds, 0xFFFFFFFF, 0, 0, kStatusInconsistent},
     };
     for (const auto& test : kCases) {
         i32 code = test.code;
@@ -257,7 +257,7 @@ TEST(tStatusHelpersTest, TimeUnitsAndNarrowing) {
     EXPECT_EQ(narrowU64ToU32(0xFFFFFFFF, &code), 0xFFFFFFFF);
     EXPECT_EQ(code, 3);
     EXPECT_EQ(narrowU64ToU32(0x100000005, &code), 5u);
-    EXPECT_EQ(code, -50175);
+    EXPECT_EQ(code, kStatusValueExceeds32Bits);
 }
 
 }  // namespace

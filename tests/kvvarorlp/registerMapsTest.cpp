@@ -3,7 +3,6 @@
 #include <vector>
 
 #include "kvhostp/simulatedBus/tRegisterFile.h"
-#include "kvhostp/tTestDevice.h"
 #include "kvvarorlp/registers/tCDIO.h"
 #include "kvvarorlp/registers/tCtrPair.h"
 #include "kvvarorlp/registers/tMemMappedHSAO.h"
@@ -12,6 +11,7 @@
 #include "kvvarorlp/registers/tTarsel.h"
 #include "kvvarorlp/registers/tTarselSylvar.h"
 #include "kvvarorlp/registers/tVELT.h"
+#include "support/tTestDevice.h"
 
 // Every register map, row by row: what construction does to the board, and what numbered fields accept.
 namespace {
@@ -100,11 +100,11 @@ TYPED_TEST(tRegisterMapsTest, NumberedFieldsTakeWhatFitsAndNothingElse) {
             nKvDiag100::tStatus2 status;
             found.setField(0, 0, &status);
             found.setField(number, mask >> shift, &status);
-            EXPECT_EQ(status.code, row.isReachable ? 0 : -50003);
+            EXPECT_EQ(status.code, row.isReachable ? 0 : kStatusRegisterIdOutOfRange);
             EXPECT_EQ(found.getField(0, &this->status), row.isReachable ? mask : 0);
             if (row.isReachable && row.width < 32) {
                 found.setField(number, (mask >> shift) + 1, &status);
-                EXPECT_EQ(status.code, -50005);
+                EXPECT_EQ(status.code, kStatusFieldValueTooWide);
                 EXPECT_EQ(found.getField(number, &this->status), mask >> shift);
             }
         }

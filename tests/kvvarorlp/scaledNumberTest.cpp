@@ -25,7 +25,7 @@ TEST(scaledNumber, rangesAreEqualByValue) {
     for (const tScaledRange* range : {&kTenths, &kHuge}) {
         tStatus2 misfit;
         EXPECT_FALSE(rangesEqual(range, &kHalf, misfit));
-        EXPECT_EQ(misfit.code, -50150);
+        EXPECT_EQ(misfit.code, kStatusInconsistent);
     }
 }
 
@@ -38,7 +38,7 @@ TEST(scaledNumber, becomesADouble) {
     EXPECT_EQ(k10V.width(status), 20.0);
     EXPECT_EQ(status.code, 0);
     EXPECT_EQ((tScaledRange{{1}, {0}}).width(status), 0);
-    EXPECT_EQ(status.code, -50150);
+    EXPECT_EQ(status.code, kStatusInconsistent);
     EXPECT_EQ(k10V.width(status), 0);
 
     constexpr tScaledRange kPositive{{0}, {10}};
@@ -77,7 +77,7 @@ TEST(rangeProbe, measuresHowMuchOfARangeIsUsed) {
     EXPECT_EQ((tRangeProbe{0, 0}).spanFraction(kNoRange, status), 0);
     EXPECT_EQ(status.code, 0);
     EXPECT_EQ((tRangeProbe{1, 0}).spanFraction(k5V, status), 0);
-    EXPECT_EQ(status.code, -50150);
+    EXPECT_EQ(status.code, kStatusInconsistent);
 }
 
 TEST(rangeProbe, sortsRangesByFit) {

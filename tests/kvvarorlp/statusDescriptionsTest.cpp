@@ -15,7 +15,7 @@ TEST(statusDescriptions, tellWhatAnErrorIsAbout) {
         description.addGUIDReportItem(1, device);
         description.addWideStringReportItem(2, u"PFI2");
         description.addNarrowStringReportItem(5, "\xB5V");
-        status.setStatusCodeWithDescription(-200022, description, "sylrp", "", 0);
+        status.setStatusCodeWithDescription(kStatusTerminalInUse, description, "sylrp", "", 0);
     }
     EXPECT_EQ(*status.getDescription()->getDeviceGUID(), device);
     tStatus2 printing;

@@ -82,8 +82,8 @@ TEST(textConversion, followsTheLanguage) {
     tStatus2 toWide, toNarrow;
     EXPECT_EQ(narrowStringToWide("a", 9, toWide), u"");
     EXPECT_EQ(wideStringToNarrow(u"a", 9, toNarrow), "");
-    EXPECT_EQ(toWide.code, -200811);
-    EXPECT_EQ(toNarrow.code, -200810);
+    EXPECT_EQ(toWide.code, kStatusTextNotWide);
+    EXPECT_EQ(toNarrow.code, kStatusTextNotNarrow);
     EXPECT_STREQ(toWide.getComponent(), "sylrp");
     EXPECT_EQ(bytesToWideString("a", toWide), u"");
 
@@ -91,7 +91,7 @@ TEST(textConversion, followsTheLanguage) {
     EXPECT_EQ(bytesToWideString("\x80\xE9", status), u"\u0080\u00E9");
     const nKvHostSim::tAllocationLimit noMemory(0);
     EXPECT_EQ(bytesToWideString("a", status), u"");
-    EXPECT_EQ(status.code, -50352);
+    EXPECT_EQ(status.code, kStatusNoMemory);
 }
 
 // Every conversion into targets of all sizes: what fits stands there, and nothing is written behind it.
@@ -103,7 +103,7 @@ TEST(textConversion, saysWhenTheTargetIsTooSmall) {
                 std::vector<typename decltype(text)::value_type> target(size + 1, 'x');
                 tStatus2 status;
                 EXPECT_EQ(convert(std::span(target.data(), size), status), std::min<std::size_t>(size, 3));
-                EXPECT_EQ(status.code, size < needed ? -52019 : 0) << size;
+                EXPECT_EQ(status.code, size < needed ? kStatusTargetTooSmall : 0) << size;
                 EXPECT_TRUE(std::equal(target.begin(), target.begin() + std::min<std::size_t>(size, 3),
                                        text.begin()));
                 EXPECT_EQ(target[size], 'x');
@@ -142,7 +142,7 @@ TEST(textConversion, takesAnyBytes) {
         const std::string known = wideStringToNarrow(units, language, status);
         std::vector<char> target(random() % 20 + 1);
         const std::size_t length = wideToNarrow(units, target, language, tTextEnd::kCounted, status);
-        ASSERT_EQ(status.code, known.size() <= target.size() ? 0 : -52019) << round;
+        ASSERT_EQ(status.code, known.size() <= target.size() ? 0 : kStatusTargetTooSmall) << round;
         ASSERT_TRUE(status.code < 0 || std::string(target.data(), length) == known) << round;
     }
 }

@@ -83,7 +83,7 @@ TEST(AttributeMap, HoldsEachIDOfItsHashOnce) {
     for (const auto& [refused, line] : {std::pair(&twin, 80), {&stranger, 76}}) {
         tStatus2 own;
         map.registerAttribute(*refused, own);
-        EXPECT_EQ(std::pair(own.code, own.getLine()), std::pair(-50150, line));
+        EXPECT_EQ(std::pair(own.code, own.getLine()), std::pair(kStatusInconsistent, line));
     }
     EXPECT_EQ(map.getAttributePtr(kInputBufferSize, status), &size);
     EXPECT_EQ(map.getAttributePtr(kOverwriteMode, status), nullptr);
@@ -134,7 +134,7 @@ TEST(Numbers, ARangeMayLackAnEnd) {
     EXPECT_TRUE(below.contains(-1e9) && below.excludes(std::nan("")) && below.reachesBelowZero());
     EXPECT_EQ(mapBetweenRanges(5, {0, 10}, {0, 65535}, status), 32767.5);
     EXPECT_EQ(mapBetweenRanges(5, from, {1, 2}, status), 0);
-    EXPECT_EQ(status.code, -213706);
+    EXPECT_EQ(status.code, kStatusValueNotSet);
 }
 
 }  // namespace

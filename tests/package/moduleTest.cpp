@@ -74,7 +74,7 @@ TEST(Module, RegistersAllItsClassesInTheirOrder) {
         std::unique_ptr<tObject> object = wanted.newInstance(&code);
         if (findClassName(name)->isAbstract) {
             EXPECT_EQ(object, nullptr);
-            EXPECT_EQ(code, -88306);
+            EXPECT_EQ(code, kStatusAbstractClass);
             continue;
         }
         EXPECT_EQ(code, 0);
@@ -92,7 +92,7 @@ TEST(Module, FindsTheStoreAfterAFirstTryWithoutMemory) {
     for (u64 granted = 0, refusals = 0; granted == refusals; ++granted) {
         void* module = loadModule(getModuleImage());
         if (const auto told = nTest::refuse(granted, open)) {
-            EXPECT_EQ(told->code, -50352) << granted;
+            EXPECT_EQ(told->code, kStatusNoMemory) << granted;
             ++refusals;
         }
         EXPECT_TRUE(nSylR100::getConfigurationStore(0, nullptr, nullptr)) << granted;
@@ -103,7 +103,7 @@ TEST(Module, FindsTheStoreAfterAFirstTryWithoutMemory) {
 // The module with a callback that fails at one event.
 template <u32 failing>
 i32 enter(void* module, u32 reason, void*) {
-    static tModuleEntry entry([](u32 event) -> i32 { return event == failing ? -50352 : 5; });
+    static tModuleEntry entry([](u32 event) -> i32 { return event == failing ? kStatusNoMemory : 5; });
     return entry.handle(module, reason);
 }
 

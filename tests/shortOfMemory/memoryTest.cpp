@@ -4,12 +4,12 @@
 #include <string>
 
 #include "kvroute2p/routing.h"
-#include "kvvaror/calibration/tDriftedBoard.h"
 #include "kvvaror/driver/driverControls.h"
-#include "kvvaror/trims/tDriftedOlderBoard.h"
 #include "support/heldBlocks.h"
 #include "support/probes.h"
 #include "support/refusals.h"
+#include "support/tDriftedBoard.h"
+#include "support/tDriftedOlderBoard.h"
 #include "support/tUseTest.h"
 
 namespace nTest {
@@ -62,8 +62,9 @@ class BoardShortOfMemory : public testing::TestWithParam<tModel>, public tEEPROM
         const auto told = refuse(granted, [&](tStatus2& own) { tDriverBroker::startDevice(drivers, own); });
         if (told && isOlder && told->code == 0) {
             const i32 kept = reserveAll(kGUID).code;
-            keptOfWorkers += kept == -50150;
-            EXPECT_TRUE(kept == -50352 || kept == -50150) << kept << " after " << granted;
+            keptOfWorkers += kept == kStatusInconsistent;
+            EXPECT_TRUE(kept == kStatusNoMemory || kept == kStatusInconsistent)
+                << kept << " after " << granted;
         } else if (told) {
             EXPECT_TRUE(isLackOfMemory(*told)) << granted;
         }
@@ -101,7 +102,7 @@ TEST_P(BoardShortOfMemory, AStartSaysSoAndTheNextWorks) {
     };
     for (u64 granted = 0; const auto told = refuse(granted, rebuild); ++granted) {
         ASSERT_TRUE(isLackOfMemory(*told)) << granted;
-        ofWorkers += told->code == -50150;
+        ofWorkers += told->code == kStatusInconsistent;
     }
     EXPECT_EQ(keptOfWorkers, isOlder ? ofWorkers : 0);
     expectToAcquire();
@@ -126,7 +127,7 @@ void refuseToSelfCalibration(DriftedBoard& rig) {
         const u64 begin = tPlatformClock::now();
         const auto told = refuse(granted, [&](tStatus2& own) { rig.manager->selfCalibrate(own); });
         lasted = tPlatformClock::now() - begin;
-        EXPECT_EQ(told.value().code, -50352) << granted;
+        EXPECT_EQ(told.value().code, kStatusNoMemory) << granted;
         EXPECT_EQ(reserveAll(rig.kGUID).code, 0) << granted;
     }
     rig.expectChipUntouched();
@@ -162,7 +163,7 @@ class TaskShortOfMemory : public tUseTest {
             if (isCommit)
                 task->verify(status);
             if (const auto told = refuse(granted, [&](tStatus2& own) { (*task.*step)(own); }))
-                EXPECT_EQ(told->code, -50352) << granted;
+                EXPECT_EQ(told->code, kStatusNoMemory) << granted;
             else
                 break;
             expectToWork();

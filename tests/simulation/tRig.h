@@ -7,9 +7,9 @@
 
 #include "kvhostp/iDMAChannel.h"
 #include "kvhostp/tPlatformClock.h"
-#include "kvhostp/tTestDevice.h"
 #include "kvhostp/volatileAccess.h"
 #include "simulation/tBoard.h"
+#include "support/tTestDevice.h"
 #include "support/times.h"
 
 namespace nSimulation {

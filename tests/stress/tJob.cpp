@@ -4,7 +4,7 @@
 
 #include "kvhostp/tPlatformClock.h"
 #include "kvhostp/tWaitPoint.h"
-#include "kvhostp/tWorker.h"
+#include "support/tWorker.h"
 
 namespace nStress {
 

@@ -8,6 +8,7 @@
 #include "kvrtp/parameterBlocks.h"
 #include "kvvarorlp/boards/boardDescriptor.h"
 #include "kvvarox/expertBasics.h"
+#include "support/items.h"
 #include "support/tRecordingTask.h"
 
 // For tests of single experts, without a task object and without a board.
@@ -82,8 +83,8 @@ struct tKeepingTask : nTest::tRecordingTask, nKvExpert200::iChannelTaskFacade {
 };
 
 // The numbers of an error's report items, in their order.
-inline std::vector<u32> getItemNumbers(const tStatus2& status) {
-    std::vector<u32> numbers;
+inline tItems getItemNumbers(const tStatus2& status) {
+    tItems numbers;
     if (const auto* report = castTo<const nKvDiag100::tStatus2Description>(status.getDescription()))
         for (const nKvDiag100::tReportItem& item : report->getReportItems())
             numbers.push_back(item.number);
@@ -100,8 +101,9 @@ std::vector<T> getItemValues(const tStatus2& status, u32 number) {
 
 inline i32 getReportedAttribute(const tStatus2& status) {
     const auto* report = castTo<const nKvDiag100::tStatus2Description>(status.getDescription());
-    const auto* item =
-        report != nullptr ? report->findReportItem<nKvDiag100::tPropertyIDReportable>(43) : nullptr;
+    const auto* item = report != nullptr
+                           ? report->findReportItem<nKvDiag100::tPropertyIDReportable>(kItemAttribute)
+                           : nullptr;
     return item != nullptr ? item->getValue() : 0;
 }
 

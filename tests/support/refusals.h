@@ -37,7 +37,7 @@ void expectEachRefusalTold(Call call, Check check) {
             code = call();
             wasRefused = refusal.hasHappened();
         }
-        EXPECT_EQ(code, wasRefused ? -50352 : 0);
+        EXPECT_EQ(code, wasRefused ? kStatusNoMemory : 0);
         check();
     }
 }
@@ -46,7 +46,7 @@ void expectEachRefusalTold(Call call, Check check) {
 inline testing::AssertionResult isLackOfMemory(const nKvDiag100::tStatus2& status) {
     const bool isOfWorker = std::string_view(status.getFile()) == "tSingleActionOnceSignallableThread" &&
                             (status.getLine() == 69 || status.getLine() == 83 || status.getLine() == 92);
-    return testing::AssertionResult(status.code == (isOfWorker ? -50150 : -50352))
+    return testing::AssertionResult(status.code == (isOfWorker ? kStatusInconsistent : kStatusNoMemory))
            << status.code << " from " << status.getFile() << ':' << status.getLine();
 }
 

@@ -5,6 +5,7 @@
 #include <random>
 
 #include "kvhostp/iThread.h"
+#include "kvtaskp/attributeNames.h"
 #include "support/tEEPROMRig.h"
 
 namespace nTest {
@@ -53,9 +54,9 @@ class tCalibrationRig : public tEEPROMRig {
     i32 adjust(f64 told = 7.5, f64 applied = 7.5) {
         board->setInput(0, applied);
         nKvCalMgr110::tCalibrationContext context;
-        context.setU32(8962, 15856);
-        context.setU32(10757, 14830);
-        context.setF64(8960, told);
+        context.setU32(nKvAttributes::kCalibrationDeviceKind, nKvAttributes::kCalibrationDeviceKind15856);
+        context.setU32(nKvAttributes::kCalibrationContextKind, nKvAttributes::kCalibrationContextKind14830);
+        context.setF64(nKvAttributes::kCalibrationReferenceValue, told);
         return tell(context);
     }
     i64 getTime(u32 area) {  // seconds, or the error

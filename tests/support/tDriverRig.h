@@ -42,7 +42,7 @@ class tDriverRig {
     ~tDriverRig() {
         EXPECT_EQ(stop(), 0);
         EXPECT_EQ(nKvHostSim::removeDevice(kID), 0u) << "left behind";
-        EXPECT_EQ(reserve("AIADC"), -88708);
+        EXPECT_EQ(reserve("AIADC"), kStatusResourceGone);
     }
     tDriverRig(const tDriverRig&) = delete;
     tDriverRig& operator=(const tDriverRig&) = delete;

@@ -5,6 +5,7 @@
 #include "kvvaror/eeprom/tVaroEEPROMRuntimeManager.h"
 #include "simulation/tBoard.h"
 #include "support/probes.h"
+#include "support/tStatusHolder.h"
 
 namespace nTest {
 
@@ -13,7 +14,7 @@ using tBytes = std::vector<u8>;
 
 // A board as "Dev1" of its host, on virtual time, with store, initialiser and client as the framework
 // starts them. At the end nothing may be left of it, and no access may have been unknown to the board.
-class tEEPROMRig {
+class tEEPROMRig : public tStatusHolder {
   public:
     static constexpr nKvBroker100::tGUID kGUID{std::array<u32, 4>{1, 2, 3, 4}};  // a tAITask finds it
 
@@ -42,14 +43,11 @@ class tEEPROMRig {
     // Whether the EEPROM's window is closed and the bus interface as it was at first. Takes the board's log.
     bool isAtRest();
 
-    i32 takeCode() { return std::exchange(status, {}).code; }
-
     nKvHostSim::tVirtualTime time;
     const tSetup setup;
     const u32 productID;
     const nSylRLP100::tBoardDescriptor& descriptor;
     const std::unique_ptr<nSimulation::tBoard> board;
-    tStatus2 status;
 
   private:
     const std::shared_ptr<nAcquisition::tImageFolder> images_;

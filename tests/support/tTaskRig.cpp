@@ -46,7 +46,7 @@ void tTaskRig::pulse(u32 pfi, u32 count) {
     }
 }
 
-std::vector<u32> tTaskRig::getReportItems() const {
+tItems tTaskRig::getReportItems() const {
     return nExpertRig::getItemNumbers(status);
 }
 

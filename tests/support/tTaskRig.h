@@ -9,6 +9,8 @@
 #include "kvhostp/iThread.h"
 #include "kvhostp/tPlatformClock.h"
 #include "kvtaskp_task/task.h"
+#include "support/items.h"
+#include "support/tStatusHolder.h"
 #include "support/times.h"
 
 namespace nTest {
@@ -22,7 +24,7 @@ using nKvExpert200::tTask;
 // A simulated board with registers as "Dev1", on virtual time, and a task without channels. A fixture derives
 // from it; its program includes support/loadedModule.h. At the end the status must be clean and nothing of
 // the board may be held.
-class tTaskRig {
+class tTaskRig : public tStatusHolder {
   public:
     static constexpr u32 kPatience = 5000;  // milliseconds
 
@@ -58,12 +60,10 @@ class tTaskRig {
 
     void pulse(u32 pfi, u32 count = 1);  // a millisecond high, a millisecond low
 
-    i32 takeCode() { return std::exchange(status, {}).code; }
-    std::vector<u32> getReportItems() const;  // the numbers of the status's items, in order
-    std::string describe() const;             // the status, as the task tells it
+    tItems getReportItems() const;
+    std::string describe() const;  // the status, as the task tells it
 
     nKvHostSim::tVirtualTime time;
-    tStatus2 status;
     nAcquisition::tSimulatedDevice device;
     nSimulation::tBoard& board = device.getBoard();
     std::unique_ptr<tTask> task = makeTask();

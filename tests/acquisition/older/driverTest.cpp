@@ -3,21 +3,23 @@
 
 #include "acquisition/tImageFolder.h"
 #include "kvhostp/deviceRecord.h"
-#include "kvhostp/tTestDevice.h"
-#include "kvhostp/tWorker.h"
 #include "kvroute2p/routing.h"
 #include "kvvarop/ai/tBaseAIDeviceFIFO.h"
 #include "kvvarop/qrt/tFPGADownloader.h"
 #include "kvvaror/configurationStore.h"
+#include "kvvaror/driver/driverControls.h"
 #include "kvvaror/routables/qrtRoutables.h"
 #include "support/handMade/digitalTasks.h"
 #include "support/refusals.h"
+#include "support/tTestDevice.h"
+#include "support/tWorker.h"
 #include "tOlderRig.h"
 
 namespace nAcquisition {
 namespace {
 
 using nKvRt100::tFixedSizeControlParameterBlock;
+using enum nSylR100::tDriverControl;
 
 IkelmObjectEZPtr openDevice(tOlderRig& rig) {
     return nSylR100::openStore(u"", 0, rig.status).openObject(rig.device.getGUID(), rig.status);
@@ -35,7 +37,7 @@ i32 download(tOlderRig& rig, i32 kind, u32 length, u32 bytes,
     tFixedSizeControlParameterBlock in(8 + bytes, rig.status);
     in.writeI32(kind, &rig.status.code);
     in.writeU32(length, &rig.status.code);
-    return rig.control(10, &in, out);
+    return rig.control(kDriverDownload, &in, out);
 }
 
 TEST(Start, LoadsTheImagesOfEachModelInTheirOrder) {
@@ -156,33 +158,44 @@ TEST(Start, OfABoardThatRunsStartsItAnewUnlessItIsInUse) {
         EXPECT_EQ(rig.readScans(1000), 1000u);
         EXPECT_EQ(rig.stop(), 0);
         rig.acquisition.reset();
-        EXPECT_EQ(rig.control(2), 0);
+        EXPECT_EQ(rig.control(kDriverRelease), 0);
         EXPECT_EQ(rig.runInitializer(), kStatusHeldByOther);
-        EXPECT_EQ(rig.control(3), 0);
+        EXPECT_EQ(rig.control(kDriverReclaim), 0);
         expectItAcquires(rig);
     }
 }
 
 TEST(Start, ThatMeetsSomebodyElseLeavesAWorkingBoard) {
-    constexpr u32 kReset = 1, kDisable = 2, kEnable = 3, kBuild = 8, kDownload = 10, kGetProductID = 11;
     const struct {
         const char* name;
         tCrowdedProxy::tPlace place;
         u32 control;
         i32 answer, code;
     } cases[] = {
-        {"PCI-R741", {kGetProductID, 2}, kDisable, 0, kStatusResourceGone},  // about to take the EEPROM
-        {"PCI-R741", {kGetProductID, 1}, kDisable, 0, kStatusHeldByOther},   // about to take the board
-        {"PCI-R745", {kDownload, 1}, kReset, kStatusNotInThisMode, 0},  // the FPGA only measures its memory
-        {"PCI-R745", {kDownload, 2}, kReset, 0, kStatusNotInThisMode},
-        {"PCI-R745", {kDownload, 3}, kBuild, kStatusNotInThisMode, 0},
+        {"PCI-R741",
+         {kDriverGetProductID, 2},
+         kDriverRelease,
+         0,
+         kStatusResourceGone},  // about to take the EEPROM
+        {"PCI-R741",
+         {kDriverGetProductID, 1},
+         kDriverRelease,
+         0,
+         kStatusHeldByOther},  // about to take the board
+        {"PCI-R745",
+         {kDriverDownload, 1},
+         kDriverRebuild,
+         kStatusNotInThisMode,
+         0},  // the FPGA only measures its memory
+        {"PCI-R745", {kDriverDownload, 2}, kDriverRebuild, 0, kStatusNotInThisMode},
+        {"PCI-R745", {kDriverDownload, 3}, kDriverCreateResources, kStatusNotInThisMode, 0},
     };
     for (const auto& [name, place, control, answer, code] : cases) {
         SCOPED_TRACE(testing::Message() << place.code << ' ' << place.time);
         tOlderRig rig(name);
         tCrowdedProxy proxy(rig, place, [&] { EXPECT_EQ(rig.control(control), answer); });
         EXPECT_EQ(rig.runInitializer(proxy), code);
-        EXPECT_EQ(rig.control(kEnable), 0);
+        EXPECT_EQ(rig.control(kDriverReclaim), 0);
         expectItAcquires(rig);
     }
 }
@@ -214,20 +227,20 @@ TEST(FailedStart, IsToldToEverybodyUntilItsCauseIsGone) {
         const auto expectRecovery = [&](i32 code, const std::function<void()>& mend) {
             for (const char* pool : {"AIADC", "tEEPROM", "QRTCounter0"})
                 EXPECT_EQ(rig.tryToReserve(pool), code) << name;
-            EXPECT_EQ(rig.control(1), code);
-            EXPECT_EQ(rig.control(2), code);
+            EXPECT_EQ(rig.control(kDriverRebuild), code);
+            EXPECT_EQ(rig.control(kDriverRelease), code);
             EXPECT_EQ(rig.start(rig.makeRequest()), code);
             mend();
-            EXPECT_EQ(rig.control(17), 0);
+            EXPECT_EQ(rig.control(kDriverTearDown), 0);
             EXPECT_EQ(rig.runInitializer(), 0);
             expectItAcquires(rig);
         };
         for (const std::string_view file : tImageFolder::listImages(rig.descriptor)) {
             rig.restart([&] { std::filesystem::remove(tImageFolder::getPath(file)); });
-            expectRecovery(-50204, [&] { tImageFolder::provide(rig.descriptor); });
+            expectRecovery(kStatusFileNotOpened, [&] { tImageFolder::provide(rig.descriptor); });
         }
         rig.restart([&] { rig.board.hold(0x05, true); });
-        expectRecovery(-50152, [&] { rig.board.hold(0x05, false); });
+        expectRecovery(kStatusHardwareNotReady, [&] { rig.board.hold(0x05, false); });
         rig.restart([&] { rig.board.hold(0x05, true); });  // and it goes as it is
     }
 }
@@ -301,9 +314,10 @@ TEST(Start, SurvivesEachRefusedAllocation) {
         tOlderRig rig(name);
         nKvRt120::tDriverProxy proxy(rig.device.getGUID(), rig.status);
         for (u32 granted = 0;; ++granted) {
-            ASSERT_EQ(rig.control(17), 0);
-            const auto told =
-                nTest::refuse(granted, [&](tStatus2& own) { proxy.control(8, nullptr, nullptr, own); });
+            ASSERT_EQ(rig.control(kDriverTearDown), 0);
+            const auto told = nTest::refuse(granted, [&](tStatus2& own) {
+                proxy.control(kDriverCreateResources, nullptr, nullptr, own);
+            });
             if (!told)
                 break;
             ASSERT_TRUE(nTest::isLackOfMemory(*told)) << name << ' ' << granted;
@@ -320,40 +334,41 @@ TEST(Control, AnswersQuestionsAndRefusesWhatItDoesNotKnow) {
     EXPECT_EQ(nSylRLP100::findBoardDescriptorForDevice(static_cast<u32>(rig.ask(7)), rig.status),
               &rig.descriptor);
     for (const u32 code : {0, 4, 9, 12, 13, 14, 16, 20, 35, 36})
-        EXPECT_EQ(rig.control(code), -50256) << code;
+        EXPECT_EQ(rig.control(code), kStatusNotSupported) << code;
     tFixedSizeControlParameterBlock tooShort(3, rig.status);
-    for (const u32 code : {5, 6, 7, 10, 11, 15, 18, 19}) {
-        EXPECT_EQ(rig.control(code), -50004) << code;
-        EXPECT_EQ(rig.control(code, &tooShort, &tooShort), -50150) << code;
+    for (const u32 code : {kDriverReserveRouting, kDriverReleaseRouting, kDriverGetDeviceID, kDriverDownload,
+                           kDriverGetProductID, kDriverGetKind, kDriverStartFailed, kDriverIsSimulated}) {
+        EXPECT_EQ(rig.control(code), kStatusObjectMissing) << code;
+        EXPECT_EQ(rig.control(code, &tooShort, &tooShort), kStatusInconsistent) << code;
     }
     expectItAcquires(rig);
 }
 
 TEST(Control, LoadsNoImageUnderThePrimitives) {
     tOlderRig rig("PCI-R750");
-    EXPECT_EQ(download(rig, 2, 100, 99), -50150);
+    EXPECT_EQ(download(rig, 2, 100, 99), kStatusInconsistent);
     for (const i32 kind : {-1, 0, 6, 7})
         EXPECT_EQ(download(rig, kind, 100, 100), 0);
     for (const i32 kind : {1, 2, 3, 4, 5})
-        EXPECT_EQ(download(rig, kind, 100, 100), -200324);
+        EXPECT_EQ(download(rig, kind, 100, 100), kStatusNotInThisMode);
     EXPECT_TRUE(rig.board.getImage(4).empty());
 
-    EXPECT_EQ(rig.control(2), 0);
-    EXPECT_EQ(download(rig, 1, 100, 100), -50004);  // this model has no first FPGA to load
+    EXPECT_EQ(rig.control(kDriverRelease), 0);
+    EXPECT_EQ(download(rig, 1, 100, 100), kStatusObjectMissing);  // this model has no first FPGA to load
     for (const i32 kind : {2, 5}) {
         tFixedSizeControlParameterBlock size(4, rig.status);
         EXPECT_EQ(download(rig, kind, 100, 100, &size), 0);
         EXPECT_EQ(size.readU32(&rig.status.code), 64u << 20);
     }
     EXPECT_EQ(rig.board.getImage(5).size(), 100u);
-    EXPECT_EQ(rig.control(3), 0);
+    EXPECT_EQ(rig.control(kDriverReclaim), 0);
     expectItAcquires(rig);
 }
 
 TEST(Control, OfADriverWithoutADeviceHasNothingToTearDown) {
     tStatus2 status;
     const auto driver = nKvBroker100::createByName<nKvRt100::iDriver>("nSylR100::tDriver", &status.code);
-    for (const u32 code : {1, 17}) {
+    for (const u32 code : {kDriverRebuild, kDriverTearDown}) {
         tStatus2 own;
         driver->control(code, nullptr, nullptr, own);
         EXPECT_EQ(own.code, kStatusUnavailable) << code;
@@ -363,19 +378,19 @@ TEST(Control, OfADriverWithoutADeviceHasNothingToTearDown) {
 TEST(Control, TakesNothingAwayFromATaskButByARebuild) {
     tOlderRig rig("PCI-R773");
     ASSERT_EQ(rig.start(rig.makeRequest()), 0);
-    for (const u32 code : {2, 8, 17})
-        EXPECT_EQ(rig.control(code), -50103) << code;
+    for (const u32 code : {kDriverRelease, kDriverCreateResources, kDriverTearDown})
+        EXPECT_EQ(rig.control(code), kStatusHeldByOther) << code;
     EXPECT_EQ(rig.readScans(1000), 1000u);
-    for (const u32 code : {1, 8, 8}) {
+    for (const u32 code : {kDriverRebuild, kDriverCreateResources, kDriverCreateResources}) {
         EXPECT_EQ(rig.control(code), 0) << code;
         expectItAcquires(rig);
     }
-    EXPECT_EQ(rig.control(17), 0);
-    EXPECT_EQ(rig.tryToReserve("AIADC"), -88708);
-    EXPECT_EQ(rig.ask(5), -200324);
-    EXPECT_EQ(rig.tell(18, -50151), 0);
-    EXPECT_EQ(rig.tryToReserve("AIADC"), -50151);
-    EXPECT_EQ(rig.control(8), 0);
+    EXPECT_EQ(rig.control(kDriverTearDown), 0);
+    EXPECT_EQ(rig.tryToReserve("AIADC"), kStatusResourceGone);
+    EXPECT_EQ(rig.ask(5), kStatusNotInThisMode);
+    EXPECT_EQ(rig.tell(18, kStatusFPGANotDone), 0);
+    EXPECT_EQ(rig.tryToReserve("AIADC"), kStatusFPGANotDone);
+    EXPECT_EQ(rig.control(kDriverCreateResources), 0);
     expectItAcquires(rig);
 }
 
@@ -384,21 +399,22 @@ TEST(Control, TakesNothingAwayFromWhoHoldsTheEEPROM) {
     const nKvRt100::tGeneralIdentifier eeprom(rig.device.getGUID(), "tEEPROM", 0);
     nKvRt100::tResourcePool* const root = nKvRt100::tResourcePool::instance(rig.status);
     root->reserveResource(eeprom, nullptr, rig.status);
-    EXPECT_EQ(rig.control(17), -50103);
+    EXPECT_EQ(rig.control(kDriverTearDown), kStatusHeldByOther);
     root->releaseResource(eeprom, nullptr, rig.status);
-    EXPECT_EQ(rig.control(17), 0);
+    EXPECT_EQ(rig.control(kDriverTearDown), 0);
 }
 
 TEST(Control, AReleasedDeviceIsSomebodyElses) {
     tOlderRig rig("PXI-R753");
-    EXPECT_EQ(rig.control(3), 0);
+    EXPECT_EQ(rig.control(kDriverReclaim), 0);
     for (u32 times = 0; times < 2; ++times)
-        EXPECT_EQ(rig.control(2), 0);
-    EXPECT_EQ(rig.tryToReserve("AIADC"), -88708);
-    for (const u32 code : {1, 5, 6, 8, 18})
-        EXPECT_EQ(rig.control(code), -200324) << code;
-    EXPECT_EQ(rig.control(17), -50103);
-    EXPECT_EQ(rig.control(3), 0);
+        EXPECT_EQ(rig.control(kDriverRelease), 0);
+    EXPECT_EQ(rig.tryToReserve("AIADC"), kStatusResourceGone);
+    for (const u32 code : {kDriverRebuild, kDriverReserveRouting, kDriverReleaseRouting,
+                           kDriverCreateResources, kDriverStartFailed})
+        EXPECT_EQ(rig.control(code), kStatusNotInThisMode) << code;
+    EXPECT_EQ(rig.control(kDriverTearDown), kStatusHeldByOther);
+    EXPECT_EQ(rig.control(kDriverReclaim), 0);
     expectItAcquires(rig);
 }
 
@@ -407,12 +423,12 @@ TEST(Control, SuspendedRoutingKeepsTheMasterTimebaseOffTheTriggerBus) {
     tOlderRig rig("PCI-R745");
     rig.board.setLogging(true);
     EXPECT_EQ(rig.ask(5), 0);
-    EXPECT_EQ(rig.ask(5), -50103);
+    EXPECT_EQ(rig.ask(5), kStatusHeldByOther);
     EXPECT_EQ(rig.takeChipStores(kTriggerBus), std::vector<u32>{});
     EXPECT_EQ(rig.tell(6, 1), 0);
     EXPECT_EQ(rig.ask(5), 1);
     nKvRoute210::tPoolOfRoutingPools::reserveAll(rig.device.getGUID(), rig.status);
-    EXPECT_EQ(rig.takeCode(), -50103);
+    EXPECT_EQ(rig.takeCode(), kStatusHeldByOther);
     EXPECT_EQ(rig.tell(6, 1), 0);
     EXPECT_EQ(rig.takeChipStores(kTriggerBus), (std::vector<u32>{2, 0, 2}));
 }
@@ -441,7 +457,7 @@ TEST(Routables, TheDriverOfPFI7IsOnWheneverTheChipDrivesIt) {
         routable.setRoutingAttribute(kPFI7, value, status);
     EXPECT_EQ(takeStores(), (tStores{{0xF, 2}, {2, 0x80}, {2, 0}, {0xF, 0}}));
     routable.setRoutingAttributes({{kPFI7, 2}}, status);
-    EXPECT_EQ(status.code, -50005);
+    EXPECT_EQ(status.code, kStatusFieldValueTooWide);
     EXPECT_EQ(takeStores(), tStores{});
 }
 

@@ -124,7 +124,7 @@ TEST(FrontEnd, TakesNoTrimsFromAnAreaThatLiesOnTheOther) {
     rig.restart([&] { rig.board.setEEPROM(25, 64 + 128); });
     const auto task = rig.makeTask(tAITask::kByDMA, 2, 10);
     EXPECT_TRUE(readFirstScan(*task).empty());
-    EXPECT_EQ(task->takeCode(), -50007);
+    EXPECT_EQ(task->takeCode(), kStatusAddressOutsideChip);
 }
 
 TEST(OlderFIFO, HasItsRequestInTheChipFromTheEnginesCommitOn) {
@@ -157,9 +157,9 @@ TEST(FrontEnd, RefusesWhatTheBoardDoesNotHaveAndForgetsNoList) {
             task->frontEnd.channels[1] = good;
         };
         task->frontEnd.channels[1].positiveInput = task->frontEnd.channels[1].negativeInput = 269;
-        expectRefusal(-50003);
+        expectRefusal(kStatusNoSuchItem);
         task->frontEnd.channels[1].range = {{-3, 0}, {3, 0}};
-        expectRefusal(-50003);
+        expectRefusal(kStatusNoSuchItem);
         EXPECT_EQ(readFirstScan(*task).size(), 2u);
 
         task->frontEnd.channels.clear();

@@ -1,9 +1,9 @@
-#include "kvhostp/tWorker.h"
 #include "kvqrtrp/tQRTFrequencyOutput.h"
 #include "kvroute2p/routing.h"
 #include "kvvarop/cdio/baseFIFOs.h"
 #include "support/handMade/digitalTasks.h"
 #include "support/probes.h"
+#include "support/tWorker.h"
 #include "tOlderRig.h"
 
 namespace nAcquisition {
@@ -44,7 +44,7 @@ TEST(OlderLines, StaticLinesAreSharedOutOneByOne) {
         wireLowLinesToHigh(rig.board);
         ASSERT_EQ(output.commit(), 0);
         ASSERT_EQ(input.commit(), 0);
-        EXPECT_EQ(rig.makeStatic(0x08, kLineModeInput).commit(), -50103);
+        EXPECT_EQ(rig.makeStatic(0x08, kLineModeInput).commit(), kStatusHeldByOther);
         for (const u32 levels : {0x5, 0xA}) {
             EXPECT_EQ(output.write(levels), 0);
             EXPECT_EQ(getLineLevels(rig.board), levels * 0x11);
@@ -53,7 +53,7 @@ TEST(OlderLines, StaticLinesAreSharedOutOneByOne) {
         const bool hasClocks = std::string_view(name) != "PCI-R740" && std::string_view(name) != "PCI-R741" &&
                                std::string_view(name) != "PCI-R773";
         for (const char* const pool : {"CDIFIFO", "CDODMATap", "ImmedDigWriteRedirector"})
-            EXPECT_EQ(rig.tryToReserve(pool), hasClocks ? 0 : -88708) << pool;
+            EXPECT_EQ(rig.tryToReserve(pool), hasClocks ? 0 : kStatusResourceGone) << pool;
     }
 }
 
@@ -63,7 +63,7 @@ TEST(OlderLines, TheChassisLinkSendsItsByteAndTellsTheStatus) {
         auto& timing = *rig.find<nKvDigP100::iCNDX_HWTimingController>("CNDXHWTimingController", 1);
         auto& software = *rig.find<nKvDigP100::iCNDX_SWTimingController>("CNDXSWTimingController", 1);
         timing.start(rig.status);
-        EXPECT_EQ(rig.takeCode(), -223748);
+        EXPECT_EQ(rig.takeCode(), kStatusWrongState);
         software.setMode(1, rig.status);
         timing.enable(rig.status);
         EXPECT_EQ(timing.isBusy(rig.status), 0u);
@@ -80,7 +80,7 @@ TEST(OlderLines, TheChassisLinkSendsItsByteAndTellsTheStatus) {
         EXPECT_EQ(timing.readStatus(rig.status), 0xA5);
         EXPECT_EQ(rig.takeCode(), 0);
         software.setMode(0, rig.status);
-        EXPECT_EQ(rig.takeCode(), -223748);
+        EXPECT_EQ(rig.takeCode(), kStatusWrongState);
         timing.disable(rig.status);
         software.setMode(0, rig.status);
         EXPECT_EQ(rig.takeCode(), 0);
@@ -108,7 +108,7 @@ TEST(OlderLines, TheFrequencyOutputRunsUntilItsPoolHasItBack) {
         EXPECT_EQ(countPulsesOfAMillisecond(), 0);
         tPoolOfRoutingPools::releaseRoutes(routes, rig.status);
         output.setDivisor(17, rig.status);
-        EXPECT_EQ(rig.takeCode(), -50150);
+        EXPECT_EQ(rig.takeCode(), kStatusInconsistent);
     }
 }
 
@@ -188,12 +188,12 @@ TEST_P(tCorrelatedLines, RunsThatNobodyServesEndWithTheirCodes) {
         ASSERT_EQ(output.start(), 0);
         ASSERT_EQ(input.start(), 0);
         tickByHand(rig.board, 4010);
-        EXPECT_EQ(input.read(4000), (tReading{echo, -200010}));
+        EXPECT_EQ(input.read(4000), (tReading{echo, kStatusFIFOOverflow}));
         EXPECT_EQ(rig.board.takeDigitalOutput(), pattern);
-        EXPECT_EQ(output.takeEvents(), failedWith(-200016));
+        EXPECT_EQ(output.takeEvents(), failedWith(kStatusFIFOUnderflow));
         EXPECT_EQ(input.stop(), 0);
         EXPECT_EQ(output.stop(), 0);
-        EXPECT_EQ(input.takeEvents(), failedWith(-200010));
+        EXPECT_EQ(input.takeEvents(), failedWith(kStatusFIFOOverflow));
     }
 }
 
@@ -248,7 +248,7 @@ TEST(OlderLines, RunsOfEveryLengthEndWithTheirLastSampleAlsoAfterOneThatWasCutOf
                     tickByHand(rig.board, 3);
                 }
                 for (tCorrelatedTask* const task : {&output, &input}) {
-                    EXPECT_EQ(task->stop(), isCutOff ? 200010 : 0);
+                    EXPECT_EQ(task->stop(), isCutOff ? kWarningStoppedEarly : 0);
                     EXPECT_EQ(task->takeEvents(), kDone);
                 }
             }
@@ -267,9 +267,11 @@ TEST(OlderLines, ACancelOrARemovalWakesReaderAndWriter) {
             ASSERT_EQ(output.start(), 0);
             ASSERT_EQ(input.start(), 0);
             {
-                const tWorker reader([&] { EXPECT_EQ(input.read(1, kWaitForever), (tReading{{}, -88709})); });
+                const tWorker reader([&] {
+                    EXPECT_EQ(input.read(1, kWaitForever), (tReading{{}, kStatusCancelled}));
+                });
                 const tWorker writer(
-                    [&] { EXPECT_EQ(output.write(makePattern(9000), kWaitForever).code, -88709); });
+                    [&] { EXPECT_EQ(output.write(makePattern(9000), kWaitForever).code, kStatusCancelled); });
                 tThreadUtility::sleep(10);
                 if (isRemoved)
                     EXPECT_EQ(rig.device.remove(), 0u);
@@ -411,7 +413,7 @@ TEST_P(tFourTasks, NoneDisturbsAnother) {
         const tWorker first([&] { acquire(); }), second([&] { generate(); }), third([&] { readLines(); });
         if (areAllChannelsTaken) {
             tThreadUtility::sleep(10);
-            EXPECT_EQ(rig.makeCorrelated({.isOutput = true}).commit(), -50103);
+            EXPECT_EQ(rig.makeCorrelated({.isOutput = true}).commit(), kStatusHeldByOther);
             EXPECT_EQ(output.commit(), 0);
         }
         writeLines();
@@ -423,7 +425,7 @@ TEST(OlderLines, AGapInAnOutputOnDemandIsTold) {
     tLinesRig rig("PCI-R750");
     tCorrelatedTask output = rig.makeCorrelated({.isOutput = true, .way = kOnDemand});
     ASSERT_EQ(output.commit() | output.start(), 0);
-    for (const auto& [edges, code] : {std::pair{3u, 0}, {2u, 0}, {3u, 209801}}) {
+    for (const auto& [edges, code] : {std::pair{3u, 0}, {2u, 0}, {3u, kWarningWriteLate}}) {
         tickByHand(rig.board, edges);
         EXPECT_EQ(output.write(tBytes{1, 2}).code, code) << edges;
     }

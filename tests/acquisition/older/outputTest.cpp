@@ -1,7 +1,10 @@
-#include "kvhostp/tWorker.h"
 #include "kvqrtrp/tQRTCounter.h"
 #include "kvroute2p/routing.h"
 #include "kvvarop/eeprom/qrt/contentMaps.h"
+#include "kvvaror/aoRefactor/tAO_DACSupervisor.h"
+#include "kvvaror/aoRefactor/timingSupervisors.h"
+#include "kvvaror/supervisors/tSampleClockWaitSupervisor.h"
+#include "support/tWorker.h"
 #include "tOlderRig.h"
 
 namespace nAcquisition {
@@ -31,15 +34,15 @@ TEST(OutputOnDemand, AVoltageStaysUntilTheDriverStartsAnew) {
         auto task = rig.makeOutput({.channels = {0, 1}});
         prepare(*task);
         EXPECT_EQ(task->write({fiveVolts, static_cast<i16>(-fiveVolts)}), 0);
-        EXPECT_EQ(task->control(task->kDACs, 257), 0);
+        EXPECT_EQ(task->control(task->kDACs, nSylR100::iAO_DACSupervisor::kControlGroundOutputs), 0);
         EXPECT_EQ(rig.board.getOutput(0), 0);
-        EXPECT_EQ(task->control(task->kDACs, 258), 0);
+        EXPECT_EQ(task->control(task->kDACs, nSylR100::iAO_DACSupervisor::kControlReleaseOutputs), 0);
         EXPECT_EQ(task->uncommit(), 0);
 
         task->dacs.channels[1].record.referenceSource = nSylP100::kDACSource5V;
         task->dacs.channels[1].record.polarity = 0;
         EXPECT_EQ(task->apply(), 0);
-        EXPECT_EQ(task->commit(), -50150);
+        EXPECT_EQ(task->commit(), kStatusInconsistent);
         task.reset();
         EXPECT_EQ(rig.control(1), 0);
         EXPECT_NEAR(rig.board.getOutput(0), 5, 1e-9);
@@ -73,8 +76,8 @@ TEST(OutputOnDemand, StoredTrimsAct) {
 TEST(OutputOnDemand, OtherModelsHaveNoOutputs) {
     for (const char* const name : std::span(kModels).subspan(std::size(kWithOutputs))) {
         tOlderRig rig(name);
-        EXPECT_EQ(rig.tryToReserve("AODAC"), -88708) << name;
-        EXPECT_EQ(rig.tryToReserve("AOTiming"), -88708) << name;
+        EXPECT_EQ(rig.tryToReserve("AODAC"), kStatusResourceGone) << name;
+        EXPECT_EQ(rig.tryToReserve("AOTiming"), kStatusResourceGone) << name;
     }
 }
 
@@ -109,7 +112,7 @@ TEST(OutputSinglePoint, AWaitTellsOfAMissedUpdateAndOfNoOther) {
     for (const char* const name : kOneOfEachFIFO)
         for (const auto pollingMode :
              {nSylP100::tClockWaitMode::kByInterrupt, nSylP100::tClockWaitMode::kPoll})
-            for (const i32 late : {-209802, 209802}) {
+            for (const i32 late : {kStatusClockMissed, kWarningClockMissed}) {
                 SCOPED_TRACE(testing::Message()
                              << name << ", polling " << static_cast<i32>(pollingMode) << ", " << late);
                 tOlderRig rig(name);
@@ -121,12 +124,15 @@ TEST(OutputSinglePoint, AWaitTellsOfAMissedUpdateAndOfNoOther) {
                 prepare(*task, 1);
                 EXPECT_EQ(task->start(), 0);
                 for (u32 round = 0; round < 30; ++round) {
-                    ASSERT_EQ(task->control(task->kClockWait, 400), 0);
+                    ASSERT_EQ(
+                        task->control(task->kClockWait, nSylR100::tSampleClockWaitSupervisor::kControlWait),
+                        0);
                     ASSERT_EQ(task->writeRamp(1), 0);
                 }
                 EXPECT_EQ(task->checkRamp(rig.board.takeUpdates()), 30);
                 tThreadUtility::sleep(1);
-                EXPECT_EQ(task->control(task->kClockWait, 400), late);
+                EXPECT_EQ(task->control(task->kClockWait, nSylR100::tSampleClockWaitSupervisor::kControlWait),
+                          late);
                 EXPECT_EQ(task->stop(), 0);
             }
 }
@@ -185,7 +191,7 @@ TEST_P(tBufferedOutput, AStopCountsEveryUpdateThatCameOut) {
         const i32 code = task->stop();
         const i64 updates = task->checkRamp(rig.board.takeUpdates());
         ASSERT_EQ(task->countUpdates(), updates) << delay;
-        ASSERT_EQ(code, updates == 60 ? 0 : 200010) << delay;
+        ASSERT_EQ(code, updates == 60 ? 0 : kWarningStoppedEarly) << delay;
         ASSERT_EQ(task->takeDoneEvents(), tCodes{0}) << delay;
     }
 }
@@ -207,7 +213,7 @@ TEST_P(tBufferedOutput, AnOutputKeepsItsVoltageWhileTheOtherRuns) {
     prepare(*task, 100);
     EXPECT_EQ(task->start(), 0);
     tThreadUtility::sleep(10);
-    EXPECT_EQ(task->stop(), 200010);
+    EXPECT_EQ(task->stop(), kWarningStoppedEarly);
     EXPECT_EQ(task->checkRamp(rig.board.takeUpdates()), task->countUpdates());
     const f64 volts = rig.board.getOutput(1);
     task.reset();
@@ -258,8 +264,9 @@ TEST_P(tBufferedOutput, TheRateChangesBetweenTwoUpdates) {
     prepare(*task, 10);
     EXPECT_EQ(task->start(), 0);
     tThreadUtility::sleep(3);
-    EXPECT_EQ(task->ask(task->kTiming, 257, 10'000), 1);
-    EXPECT_EQ(task->ask(task->kTiming, 257, 5'000), -201261);
+    EXPECT_EQ(task->ask(task->kTiming, nSylR100::iAOTimingSupervisor::kControlChangeInterval, 10'000), 1);
+    EXPECT_EQ(task->ask(task->kTiming, nSylR100::iAOTimingSupervisor::kControlChangeInterval, 5'000),
+              kStatusRateChangePending);
     EXPECT_EQ(task->takeDoneEvents(), tCodes{0});
     const auto updates = rig.board.takeUpdates();
     ASSERT_EQ(task->checkRamp(updates, 10, false), 10);
@@ -293,7 +300,8 @@ TEST_P(tBufferedOutput, ARunEndsWhenNobodyWrites) {
     EXPECT_EQ(task->start(), 0);
     while (task->written < 10'000)
         ASSERT_EQ(task->writeRamp(1000, 1000), 0);
-    EXPECT_EQ(task->takeDoneEvents(), tCodes{way == kByDMA ? -200016 : -200290});
+    EXPECT_EQ(task->takeDoneEvents(),
+              tCodes{way == kByDMA ? kStatusFIFOUnderflow : kStatusNoSamplesToGenerate});
     EXPECT_EQ(task->stop(), 0);
     const auto updates = rig.board.takeUpdates();
     ASSERT_GE(updates.size(), 10'000u);
@@ -304,7 +312,7 @@ TEST_P(tBufferedOutput, ARunEndsWhenNobodyWrites) {
 
     task = make({.updates = 10});
     prepare(*task);
-    EXPECT_EQ(task->start(), -200016) << "without a sample";
+    EXPECT_EQ(task->start(), kStatusFIFOUnderflow) << "without a sample";
     task.reset();
     expectCleanRun(rig, way);
 }
@@ -315,7 +323,8 @@ TEST_P(tBufferedOutput, ACancelOrTheRemovalOfTheDeviceWakesTheWriterAndStopsTheB
         prepare(*task, 4000);
         EXPECT_EQ(task->start(), 0);
         {
-            const tWorker application([&] { EXPECT_EQ(task->writeRamp(100'000, kWaitForever), -88709); });
+            const tWorker application(
+                [&] { EXPECT_EQ(task->writeRamp(100'000, kWaitForever), kStatusCancelled); });
             tThreadUtility::sleep(10);
             if (isRemoved)
                 EXPECT_EQ(rig.device.remove(), 0u);
@@ -340,8 +349,8 @@ TEST(OutputRefusal, Counter1TakesTheDMARequestOfTheOutput) {
     EXPECT_EQ(task->bringUp(), 0);
     counter.enableDMA(2, rig.status);
     rig.board.setLogging(true);
-    EXPECT_EQ(task->control(task->kDACs, 1), -200079);
-    EXPECT_EQ(task->control(task->kTiming, 1), -200079);
+    EXPECT_EQ(task->control(task->kDACs, nKvRt100::kControlCommit), kStatusCounter1UsesDMA);
+    EXPECT_EQ(task->control(task->kTiming, nKvRt100::kControlCommit), kStatusCounter1UsesDMA);
     EXPECT_EQ(rig.board.takeLog().size(), 0u);
     rig.board.setLogging(false);
 
@@ -349,7 +358,7 @@ TEST(OutputRefusal, Counter1TakesTheDMARequestOfTheOutput) {
     prepare(*task, 10);
     expectWholeRun(rig.board, *task);
     counter.enableDMA(2, rig.status);
-    EXPECT_EQ(task->uncommit(), 200009);
+    EXPECT_EQ(task->uncommit(), kWarningCounter1UsesDMA);
 }
 
 TEST(OutputRefusal, DACWritesThatNeverEndAreNoHang) {
@@ -358,7 +367,7 @@ TEST(OutputRefusal, DACWritesThatNeverEndAreNoHang) {
         auto task = rig.makeOutput({.way = kByDMA, .updates = 10});
         prepare(*task, 10);
         rig.board.hold(0x13A, true);
-        EXPECT_EQ(task->start(), -200474);
+        EXPECT_EQ(task->start(), kStatusTimeout);
         rig.board.hold(0x13A, false);
         task.reset();
         expectCleanRun(rig, kByDMA);
@@ -378,7 +387,7 @@ TEST(OutputRefusal, AnUnderflowIsNotTakenForThatOfTheLastUpdate) {
             EXPECT_EQ(task->start(), 0);
             tThreadUtility::sleep(6);
             EXPECT_EQ(task->writeRamp(lateUpdates), 0);
-            EXPECT_EQ(task->takeDoneEvents(), tCodes{-200016}) << name << ", " << lateUpdates;
+            EXPECT_EQ(task->takeDoneEvents(), tCodes{kStatusFIFOUnderflow}) << name << ", " << lateUpdates;
         }
     }
 }
@@ -429,7 +438,7 @@ TEST(OutputWords, OneMissedFetchIsToldFromTheEndOfTheRun) {
                     EXPECT_EQ(task->start(), 0);
                     rig.time.advance((isLate ? 9'500 : 8'500) * kMicrosecond);
                     EXPECT_EQ(task->writeRamp(updates - 10), 0);
-                    EXPECT_EQ(task->takeDoneEvents(), tCodes{isLate ? -200016 : 0});
+                    EXPECT_EQ(task->takeDoneEvents(), tCodes{isLate ? kStatusFIFOUnderflow : 0});
                     EXPECT_EQ(task->checkRamp(rig.board.takeUpdates()), isLate ? -1 : i64{updates});
                 }
     }
@@ -450,7 +459,7 @@ TEST(OutputWords, AFetchThatALateBusHasMissedIsNoSuccess) {
                 rig.board.stallDMA(periods * 10 * kMicrosecond);
                 const tCodes ends = task->takeDoneEvents();
                 const bool isWhole = task->checkRamp(rig.board.takeUpdates()) == 2101;
-                EXPECT_EQ(ends, tCodes{isWhole ? 0 : -200016}) << name << ", " << periods;
+                EXPECT_EQ(ends, tCodes{isWhole ? 0 : kStatusFIFOUnderflow}) << name << ", " << periods;
                 wholeRuns += isWhole;
             }
             EXPECT_TRUE(wholeRuns > 0 && wholeRuns < 5) << name << ": " << wholeRuns;
@@ -493,7 +502,7 @@ TEST(OutputRing, AWindowThatMakesNoSenseIsRefusedAndNoneOutlivesItsTask) {
         record.totalBytes = each.total;
         record.regeneratesFromFIFO = each.regenerates;
         EXPECT_EQ(task->bringUp(), 0);
-        EXPECT_EQ(task->commit(), -50150) << each.window;
+        EXPECT_EQ(task->commit(), kStatusInconsistent) << each.window;
     }
     expectCleanRun(rig, kByDMA);
 

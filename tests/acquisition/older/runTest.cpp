@@ -1,8 +1,8 @@
-#include "kvhostp/tWorker.h"
 #include "kvhostp/timebase.h"
 #include "kvqrtrp/tQRTCounter.h"
 #include "kvvarop/tBaseAnalogTriggerPrimitive.h"
 #include "kvvaror/configurationStore.h"
+#include "support/tWorker.h"
 #include "tOlderRig.h"
 
 namespace nAcquisition {
@@ -39,7 +39,7 @@ TEST_P(EveryModel, AnOddRecordComesWholeAgainAndAgain) {
     request.scans = 1001;
     ASSERT_EQ(rig.start(request), 0);
     EXPECT_EQ(rig.readScans(1002), 1001u);
-    EXPECT_EQ(rig.takeCode(), -200278);
+    EXPECT_EQ(rig.takeCode(), kStatusRunHasEnded);
     EXPECT_EQ(rig.device.getScanCount(), 1001 + rig.lag);
     EXPECT_EQ(rig.stop(), 0);
     expectCleanRun();
@@ -55,7 +55,7 @@ TEST_P(EveryModel, GoesOnUntilItIsStoppedAndLeavesNothingOnTheBoard) {
         tTimerTimeWasterSpin().sleep(microseconds * 1000);
         EXPECT_EQ(rig.stop(), 0);
         rig.readScans(5000);
-        EXPECT_EQ(rig.takeCode(), -200278);
+        EXPECT_EQ(rig.takeCode(), kStatusRunHasEnded);
         EXPECT_EQ(rig.next, rig.device.getScanCount() - rig.lag);
         ASSERT_EQ(rig.startAgain(), 0);
     }
@@ -104,8 +104,8 @@ INSTANTIATE_TEST_SUITE_P(, EveryVariant, testing::Combine(testing::ValuesIn(kVar
 TEST_P(EveryVariant, TellsALossAndRunsCleanAgain) {
     request.scans = 5000;
     ASSERT_EQ(rig.start(request), 0);
-    for (const auto& [fault, code] :
-         {std::pair(nSimulation::tFault::kAIOverflow, -200010), {nSimulation::tFault::kAIOverrun, -200019}}) {
+    for (const auto& [fault, code] : {std::pair(nSimulation::tFault::kAIOverflow, kStatusFIFOOverflow),
+                                      {nSimulation::tFault::kAIOverrun, kStatusConverterOverrun}}) {
         EXPECT_EQ(rig.readScans(100), 100u);
         rig.board.force(fault);
         EXPECT_LT(rig.readScans(4900), 4900u);
@@ -123,9 +123,9 @@ TEST_P(EveryVariant, ARecordThatIsCutOffWarnsAndGivesWhatCame) {
     tThreadUtility::sleep(7);
     rig.acquisition->stop(rig.status);
     EXPECT_STREQ(rig.status.getFile(), "tAITimingControllerPrimitive");
-    EXPECT_EQ(rig.takeCode(), 200010);
+    EXPECT_EQ(rig.takeCode(), kWarningStoppedEarly);
     EXPECT_EQ(rig.readScans(1000), rig.device.getScanCount() - rig.lag);
-    EXPECT_EQ(rig.takeCode(), 200010);
+    EXPECT_EQ(rig.takeCode(), kWarningStoppedEarly);
     expectCleanRun();
 }
 
@@ -138,7 +138,7 @@ TEST_P(EveryVariant, ACancelWakesTheReader) {
             rig.acquisition->cancel(status);
         });
         EXPECT_LT(rig.readScans(1000), 1000u);
-        EXPECT_EQ(rig.takeCode(), -88709);
+        EXPECT_EQ(rig.takeCode(), kStatusCancelled);
     }
     rig.acquisition->commit(rig.status);
     expectCleanRun();
@@ -176,7 +176,7 @@ TEST(FPGAMemory, OverflowsAtTheSizeThatWasMeasuredAndNothingFromBehindTheGapCoun
     tThreadUtility::sleep(170);
     while (rig.readScans(500) == 500) {
     }
-    EXPECT_EQ(rig.takeCode(), -200010);
+    EXPECT_EQ(rig.takeCode(), kStatusFIFOOverflow);
     EXPECT_LE(rig.next, 2000u + 65536 / 6);
     rig.stop();
 }
@@ -198,7 +198,7 @@ TEST(LateBus, LosesNothingThatTheFIFOHoldsAndTellsOfAllElse) {
                     ASSERT_EQ(rig.start(request), 0);
                     rig.board.stallDMA(stall);
                     EXPECT_EQ(rig.readScans(scans) == scans, scans == 201);
-                    EXPECT_EQ(rig.takeCode(), scans == 201 ? 0 : -200010);
+                    EXPECT_EQ(rig.takeCode(), scans == 201 ? 0 : kStatusFIFOOverflow);
                     rig.stop();
                     rig.board.stallDMA(0);
                 }
@@ -243,7 +243,7 @@ TEST(HeldRecord, IsExactlyTheScansAroundItsTrigger) {
         rig.next = rig.device.getScanCount() - 100;
         rig.board.clock(nSimulation::tClock::kAI, row.scans);
         EXPECT_EQ(rig.readScans(row.scans + 1), row.scans);
-        EXPECT_EQ(rig.takeCode(), -200278);
+        EXPECT_EQ(rig.takeCode(), kStatusRunHasEnded);
         EXPECT_EQ(rig.stop(), 0);
     }
 }
@@ -257,9 +257,9 @@ TEST(HeldRecord, GivesNothingWhenItIsCutOffOrDoesNotFit) {
     request.staysOnBoard = true;
     ASSERT_EQ(rig.start(request), 0);
     tThreadUtility::sleep(10);
-    EXPECT_EQ(rig.stop(), 200010);
+    EXPECT_EQ(rig.stop(), kWarningStoppedEarly);
     EXPECT_EQ(rig.readScans(1000), 0u);
-    EXPECT_EQ(rig.takeCode(), 200010);
+    EXPECT_EQ(rig.takeCode(), kWarningStoppedEarly);
 
     // The task is told that there is more memory, or it would refuse the record itself.
     nSylR100::openStore(u"", 0, rig.status)
@@ -270,7 +270,7 @@ TEST(HeldRecord, GivesNothingWhenItIsCutOffOrDoesNotFit) {
     tThreadUtility::sleep(10);
     rig.board.setLine(tLines::kPFI, 2, true);
     EXPECT_EQ(rig.readScans(2048), 0u);
-    EXPECT_EQ(rig.takeCode(), -200865);
+    EXPECT_EQ(rig.takeCode(), kStatusRecordExceedsOnboardMemory);
     rig.stop();
 }
 
@@ -316,9 +316,9 @@ TEST(Unbuffered, ALossIsForgottenWithItsRun) {
         task->immediateTap.primed = 0;
         ASSERT_EQ(task->bringUp(), 0);
         ASSERT_EQ(task->commit(), 0);
-        for (const auto& [fault, code] : {std::pair(nSimulation::tFault::kAIOverflow, -200010),
-                                          {nSimulation::tFault::kAIOverrun, -200019},
-                                          {nSimulation::tFault::kAIOverflow, -200010}}) {
+        for (const auto& [fault, code] : {std::pair(nSimulation::tFault::kAIOverflow, kStatusFIFOOverflow),
+                                          {nSimulation::tFault::kAIOverrun, kStatusConverterOverrun},
+                                          {nSimulation::tFault::kAIOverflow, kStatusFIFOOverflow}}) {
             ASSERT_EQ(task->start(), 0);
             task->read(100);
             EXPECT_EQ(task->takeCode(), 0) << name << ", before " << code;
@@ -379,7 +379,7 @@ TEST_P(RepeatedRecords, LoseNoSampleUnnoticedToTheFirstScanOfTheNext) {
         tTimerTimeWasterSpin().sleep(microseconds * 1000);
         EXPECT_EQ(read(kScans - rig.lag), 0) << microseconds;
         const i32 code = read(kScans - 1);
-        EXPECT_TRUE(code == 0 || code == -200019) << code;
+        EXPECT_TRUE(code == 0 || code == kStatusConverterOverrun) << code;
         losses += code != 0;
         task->stop();
     }
@@ -416,7 +416,7 @@ TEST(SinglePoint, GivesTheNextOrTheNewestScanAndTellsWhenItWasOverwritten) {
                 tThreadUtility::sleep(run == 0 ? 10 : 5000);
                 if (run == 1) {
                     EXPECT_TRUE(task->read(1).empty());
-                    EXPECT_EQ(task->takeCode(), -200714);
+                    EXPECT_EQ(task->takeCode(), kStatusOverwritten);
                 }
                 EXPECT_EQ(task->stop(), 0);
             }
@@ -478,7 +478,7 @@ TEST(AnalogTrigger, StartsTheRecordWithTheFirstSampleAboveItsLevel) {
 TEST(Refusal, AFIFOThatDoesNotEmptyFailsTheStart) {
     tOlderRig rig("PCI-R773");
     rig.board.hold(0x88, true);
-    EXPECT_EQ(rig.start(rig.makeRequest()), -50400);
+    EXPECT_EQ(rig.start(rig.makeRequest()), kStatusHardwareTimeout);
     rig.board.hold(0x88, false);
     rig.acquisition->commit(rig.status);
     EXPECT_EQ(rig.startAgain(), 0);
@@ -494,14 +494,14 @@ TEST(Refusal, Counter0TakesTheDMARequestOfTheInput) {
     counter0.enableDMA(1, rig.status);
     EXPECT_EQ(rig.takeStores(0x0B).back().value, 0x42u);
     rig.board.setLogging(false);
-    EXPECT_EQ(rig.start(rig.makeRequest()), -200078);
+    EXPECT_EQ(rig.start(rig.makeRequest()), kStatusCounter0UsesDMA);
 
     counter0.disableDMA(&rig.status);
     rig.acquisition->commit(rig.status);
     EXPECT_EQ(rig.startAgain(), 0);
     EXPECT_EQ(rig.readScans(1000), 1000u);
     counter0.enableDMA(1, rig.status);
-    EXPECT_EQ(rig.stop(), 200008);
+    EXPECT_EQ(rig.stop(), kWarningCounter0UsesDMA);
 }
 
 }  // namespace

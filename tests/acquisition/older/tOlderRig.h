@@ -12,6 +12,7 @@
 #include "support/handMade/tAOTask.h"
 #include "support/handMade/tAcquisition.h"
 #include "support/loadedModule.h"
+#include "support/tStatusHolder.h"
 #include "support/times.h"
 
 namespace nAcquisition {
@@ -24,7 +25,7 @@ inline constexpr const char* kModels[] = {"PCI-R740", "PCI-R741", "PXI-R745", "P
 
 // A board that has started cold, in virtual time. At the end nothing may be left of what ran on it, and the
 // board has known every access.
-class tOlderRig {
+class tOlderRig : public tStatusHolder {
   public:
     explicit tOlderRig(std::string_view name);
     ~tOlderRig();
@@ -40,7 +41,6 @@ class tOlderRig {
     // How many of the scans that came go on where those before them ended.
     u32 readScans(u32 scans);
     i32 stop();
-    i32 takeCode() { return std::exchange(status, {}).code; }
 
     // A task of hand-made blocks on this device, at 20,000 scans a second.
     std::unique_ptr<nSylR100::tAITask> makeTask(nSylR100::tAITask::tWay way, u32 channels, u32 scans) const;
@@ -65,7 +65,6 @@ class tOlderRig {
     std::vector<u32> takeChipStores(u32 address);
 
     nKvHostSim::tVirtualTime time;
-    tStatus2 status;
     const nSylRLP100::tBoardDescriptor& descriptor;
     tSimulatedDevice device;
     nSimulation::tBoard& board;

@@ -1,12 +1,9 @@
-#include "tSimulatedAI.h"
+#include "support/tSimulatedAI.h"
 
 namespace nSylP100 {
 namespace {
 
 constexpr u32 k10kHz = 2000;  // ticks of 20 MHz
-constexpr i32 kOverflow = -200010;
-constexpr i32 kOverrun = -200019;
-constexpr i32 kStoppedEarly = 200010;
 using tCodes = std::vector<i32>;
 
 template <class Way>
@@ -71,7 +68,8 @@ TYPED_TEST(Acquisition, AFaultIsReportedOnceAndTheNextRunIsClean) {
     const struct {
         nSimulation::tFault fault;
         i32 code;
-    } faults[] = {{nSimulation::tFault::kAIOverflow, kOverflow}, {nSimulation::tFault::kAIOverrun, kOverrun}};
+    } faults[] = {{nSimulation::tFault::kAIOverflow, kStatusFIFOOverflow},
+                  {nSimulation::tFault::kAIOverrun, kStatusConverterOverrun}};
     this->setTiming(k10kHz, 1000);
     this->arm();
     for (const auto& row : faults) {
@@ -98,7 +96,7 @@ TYPED_TEST(Acquisition, ARecordThatIsCutOffKeepsItsSamplesAndTheNextRunIsClean) 
     this->arm();
     this->way.run(500);
     this->disarm();
-    EXPECT_EQ(this->status.code, kStoppedEarly);
+    EXPECT_EQ(this->status.code, kWarningStoppedEarly);
     EXPECT_GE(this->recording.count, 2000u);
     EXPECT_EQ(this->recording.countRamp(), this->recording.count);
     this->status.clear();
@@ -180,10 +178,10 @@ TEST_F(Reading, AClockThatStaysAwayEndsTheReadAndTheNextRunIsClean) {
     arm();
     const u64 start = tPlatformClock::now();
     way.run(10);
-    EXPECT_EQ(way.recording.ends, tCodes{-200474});
+    EXPECT_EQ(way.recording.ends, tCodes{kStatusTimeout});
     EXPECT_NEAR(tPlatformClock::now() - start, 2e9, 1e7);
     disarm();
-    EXPECT_EQ(takeCode(), kStoppedEarly);
+    EXPECT_EQ(takeCode(), kWarningStoppedEarly);
     way.forget();
 
     rearm();
@@ -199,7 +197,7 @@ TEST_F(Reading, AStuckFIFOFailsTheArmAndNothingStaysArmed) {
     setTiming(k10kHz, 10);
     board->hold(0x44C, true);
     arm();
-    EXPECT_EQ(takeCode(), -224609);
+    EXPECT_EQ(takeCode(), kStatusFIFONotEmptied);
     EXPECT_FALSE(ai.engine->isRunning() || ai.fifo->isRunning() || ai.converter->isRunning());
     board->hold(0x44C, false);
     rearm();

@@ -1,7 +1,7 @@
 #include "kvrtkit/driverParameters.h"
-#include "kvrtkit/tTargetFolder.h"
 #include "kvvarorlp/tModuleWide.h"
-#include "tSimulatedAI.h"
+#include "support/tSimulatedAI.h"
+#include "support/tTargetFolder.h"
 
 namespace nSylP100 {
 namespace {
@@ -100,7 +100,7 @@ TEST_F(FrontEndInAHurry, DoesNotWaitForInputsToSettle) {
 TEST_F(FrontEndList, IsProgrammedAtTheNextCommitWhenItNeverWas) {
     board->hold(0x414, true);
     commit();
-    EXPECT_EQ(takeCode(), -50400);
+    EXPECT_EQ(takeCode(), kStatusHardwareTimeout);
     board->hold(0x414, false);
     ai.frontEnd->isChanged = false;
     board->setLogging(true);
@@ -115,12 +115,12 @@ TEST_F(FrontEndList, WhatTheBoardLacksIsRefused) {
     tAIChannelEntry entry = makeEntry(4);
     set(entry);
     commit();
-    EXPECT_EQ(takeCode(), -50150);
+    EXPECT_EQ(takeCode(), kStatusInconsistent);
     entry = makeEntry(0);
     entry.range = {{-3, 0}, {3, 0}};
     set(entry);
     commit();
-    EXPECT_EQ(takeCode(), -50150);
+    EXPECT_EQ(takeCode(), kStatusInconsistent);
 }
 
 }  // namespace

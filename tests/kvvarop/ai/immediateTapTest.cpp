@@ -5,7 +5,7 @@
 
 #include "kvchipp/runAtomically.h"
 #include "kvdiagp/description.h"
-#include "kvhostp/tWorker.h"
+#include "support/tWorker.h"
 #include "support/times.h"
 #include "tAIRig.h"
 
@@ -62,7 +62,7 @@ TEST_F(ImmediateTap, GivesScansInOrderAndAScanThatWasCutOffWhole) {
     EXPECT_EQ((tSamples{6, 7}), read(2));
     EXPECT_EQ(0u, scansDone);
     EXPECT_EQ(kDevice, *result.getDescription()->getDeviceGUID());
-    EXPECT_EQ(-200474, takeCode());
+    EXPECT_EQ(kStatusTimeout, takeCode());
     fifo.put(4);
     EXPECT_EQ((tSamples{6, 7, 8, 9, 10, 11}), read(2));
     EXPECT_EQ(2u, scansDone);
@@ -74,7 +74,7 @@ TEST_F(ImmediateTap, ANewRunBeginsWithAWholeScan) {
     startRun(tap);
     fifo.put(2);
     EXPECT_EQ((tSamples{0, 1}), read(1));
-    EXPECT_EQ(-200474, takeCode());
+    EXPECT_EQ(kStatusTimeout, takeCode());
     disarm(tap);
     arm(tap);
     fifo.put(4);
@@ -106,7 +106,7 @@ TEST_F(ImmediateTap, RefusesASourceWithoutScans) {
     startRun(tap);
     fifo.put(4);
     EXPECT_TRUE(read(1).empty());
-    EXPECT_EQ(-50150, takeCode());
+    EXPECT_EQ(kStatusInconsistent, takeCode());
 }
 
 TEST_F(ImmediateTap, ReadsTheLastSampleWithoutAPartnerWhenTheRecordHasEnded) {
@@ -114,7 +114,7 @@ TEST_F(ImmediateTap, ReadsTheLastSampleWithoutAPartnerWhenTheRecordHasEnded) {
     startRun(tap);
     fifo.put(3);
     EXPECT_EQ((tSamples{0, 1}), read(3));
-    EXPECT_EQ(-200474, takeCode());
+    EXPECT_EQ(kStatusTimeout, takeCode());
     sources.recordEnd.raise();
     EXPECT_EQ((tSamples{2}), read(1));
     EXPECT_EQ(0, result.code);
@@ -132,7 +132,7 @@ TEST_F(ImmediateTap, EndsWithTheRecord) {
     EXPECT_EQ(7u, lagging.readScans(samples.data(), 100, 10, kMilliseconds, result));
     EXPECT_EQ(0, result.code);
     EXPECT_EQ(0u, lagging.readScans(samples.data(), 1, 10, kMilliseconds, result));
-    EXPECT_EQ(-200278, takeCode());
+    EXPECT_EQ(kStatusRunHasEnded, takeCode());
     arm(lagging);
     fifo.put(20);
     EXPECT_EQ(7u, lagging.readScans(samples.data(), 100, 10, kMilliseconds, result));
@@ -145,12 +145,12 @@ TEST_F(ImmediateTap, ReportsLostSamples) {
     fifo.isOverflowing = true;
     EXPECT_EQ((tSamples{0, 1}), read(2));
     EXPECT_EQ(1u, scansDone);
-    EXPECT_EQ(-200010, takeCode());
+    EXPECT_EQ(kStatusFIFOOverflow, takeCode());
     converter.hasOverrun = true;
     fifo.put(2);
     read(1);
     EXPECT_EQ(0u, scansDone);
-    EXPECT_EQ(-200019, takeCode());
+    EXPECT_EQ(kStatusConverterOverrun, takeCode());
 }
 
 // The FIFO has room for 16 scans, and more are always there.
@@ -224,7 +224,7 @@ TEST_F(ImmediateTap, SleepsUntilTheScanIsThere) {
 
     arm(tap);
     EXPECT_TRUE(read(1, 50).empty());
-    EXPECT_EQ(-200474, takeCode());
+    EXPECT_EQ(kStatusTimeout, takeCode());
 }
 
 TEST_F(ImmediateTap, AReadOfNothingTakesNothing) {
@@ -232,7 +232,7 @@ TEST_F(ImmediateTap, AReadOfNothingTakesNothing) {
     startRun(tap);
     fifo.put(2);
     EXPECT_EQ((tSamples{0, 1}), read(1));
-    EXPECT_EQ(-200474, takeCode());
+    EXPECT_EQ(kStatusTimeout, takeCode());
     fifo.put(10);
     EXPECT_TRUE(read(0).empty());
     EXPECT_EQ(0, takeCode());
@@ -259,7 +259,7 @@ TEST_F(ImmediateTap, MayBeTakenDownWhileAnotherThreadReads) {
         endRun(tap);
         tap.detach(status);
         reader.waitForEnd();
-        EXPECT_EQ(-200278, takeCode());
+        EXPECT_EQ(kStatusRunHasEnded, takeCode());
     }
 }
 
@@ -270,7 +270,7 @@ TEST_F(ImmediateTap, CallsAReadLateThatLeavesSamplesBehind) {
         tap.settings.backlogGraceReads = 2;
         startRun(tap);
         fifo.put(2 * 10);
-        for (const i32 expected : {0, 0, 0, isWarning ? 209800 : -209800}) {
+        for (const i32 expected : {0, 0, 0, isWarning ? kWarningLate : kStatusLate}) {
             EXPECT_EQ(2u, read(1).size());
             EXPECT_EQ(expected, takeCode());
         }
@@ -292,7 +292,7 @@ TEST_F(ImmediateTap, KeepsTheNewestScan) {
     tap.settings.isCounted = true;
     fifo.put(60);  // more than the FIFO can hold
     read(1);
-    EXPECT_EQ(-200714, takeCode());
+    EXPECT_EQ(kStatusOverwritten, takeCode());
 }
 
 TEST_F(ImmediateTap, ACancelGivesNoOldScanForTheNewest) {

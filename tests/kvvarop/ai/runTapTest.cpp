@@ -59,7 +59,7 @@ TEST_F(DMATap, SaysOnceHowARecordHasEndedThatStaysOnTheBoard) {
         tCodes ends;  // of a whole record the samples are still to come
     } cases[] = {
         {{&sources.recordEnd, &sources.overrun}, 0, {}},
-        {{&sources.overrun, &sources.recordEnd}, -200019, {-200019}},
+        {{&sources.overrun, &sources.recordEnd}, kStatusConverterOverrun, {kStatusConverterOverrun}},
     };
     for (const auto& each : cases) {
         ends.clear();
@@ -85,16 +85,17 @@ TEST_F(DMATap, ReportsTheFirstErrorAloneAndStopsTheEngine) {
         sources.recordEnd.raise();  // the worker waits for the FIFO
         sources.overflow.raise();
         sources.overrun.raise();
-        EXPECT_EQ(tCodes(run, -200010), ends);
+        EXPECT_EQ(tCodes(run, kStatusFIFOOverflow), ends);
         EXPECT_EQ(2 * run, engine.stops);
         disarm(tap);
-        EXPECT_EQ(tCodes(run, -200010), ends);
+        EXPECT_EQ(tCodes(run, kStatusFIFOOverflow), ends);
         arm(tap);
     }
     fifo.clear(status);
     sources.recordEnd.raise();
     tThreadUtility::sleep(20);
-    EXPECT_EQ((tCodes{-200010, -200010, -200010, 0}), ends) << "the next run is clean";
+    EXPECT_EQ((tCodes{kStatusFIFOOverflow, kStatusFIFOOverflow, kStatusFIFOOverflow, 0}), ends)
+        << "the next run is clean";
 }
 
 TEST_F(DMATap, EndsAtOnceWhenItIsDisarmed) {
@@ -199,7 +200,7 @@ TEST_F(InterruptTap, EndsWithTheFirstError) {
         std::size_t room;
         u32 refills;
         i32 expected;
-    } const cases[] = {{6, 0, -200222}, {10'000, 1000, -200322}};
+    } const cases[] = {{6, 0, kStatusSamplesRefused}, {10'000, 1000, kStatusTooMuchAtOnce}};
     startRun(tap);
     for (const auto& each : cases) {
         ends.clear();
@@ -231,7 +232,7 @@ TEST_F(InterruptTap, ReportsARestThatIsRefusedButNotANewRecord) {
     fifo.put(5);
     room = 9;
     sources.recordEnd.raise();
-    EXPECT_EQ((tCodes{0, -200222}), ends);
+    EXPECT_EQ((tCodes{0, kStatusSamplesRefused}), ends);
 }
 
 TEST_F(InterruptTap, TakesNothingThatMayComeAfterAGap) {
@@ -243,7 +244,7 @@ TEST_F(InterruptTap, TakesNothingThatMayComeAfterAGap) {
     sources.data.raise();
     sources.recordEnd.raise();
     EXPECT_NEAR(4 + 32 - 2, taken.size(), 2) << "what the FIFO had room for";
-    EXPECT_EQ((tCodes{-200010}), ends);
+    EXPECT_EQ((tCodes{kStatusFIFOOverflow}), ends);
 }
 
 TEST_F(InterruptTap, NeedsADestination) {
@@ -253,7 +254,7 @@ TEST_F(InterruptTap, NeedsADestination) {
     tap.commit(status);
     tStatus2 result;
     tap.arm(result);
-    EXPECT_EQ(-50004, result.code);
+    EXPECT_EQ(kStatusObjectMissing, result.code);
     EXPECT_EQ(tBaseAITap::kCommitted, tap.getState());
 }
 

@@ -1,4 +1,4 @@
-#include "tSimulatedAI.h"
+#include "support/tSimulatedAI.h"
 
 namespace nSylP100 {
 namespace {
@@ -46,12 +46,12 @@ TEST_P(SampleClockWait, KeepsStepAndTellsWhenItIsLate) {
 
     miss(2);
     EXPECT_NEAR(time(), 500, 20);  // goes on to the clock after
-    EXPECT_EQ(takeCode(), -209802);
+    EXPECT_EQ(takeCode(), kStatusClockMissed);
     wait.settings.lateIsWarning = true;
     wait.settings.waitsWhenLate = false;
     miss(2);
     EXPECT_LT(time(), 20u);
-    EXPECT_EQ(takeCode(), 209802);
+    EXPECT_EQ(takeCode(), kWarningClockMissed);
     EXPECT_NEAR(time(), 500, 20);
     EXPECT_EQ(takeCode(), 0);
 }
@@ -61,7 +61,7 @@ TEST_P(SampleClockWait, EndsWithoutAClock) {
     ai.engine->hammerStop(status);
     wait.setTimeout(50, status);
     EXPECT_NEAR(time(), 50000, 1000);
-    EXPECT_EQ(takeCode(), -200474);
+    EXPECT_EQ(takeCode(), kStatusTimeout);
     wait.requestStop();
     EXPECT_LT(time(), 20u);
     EXPECT_EQ(takeCode(), 0);

@@ -1,7 +1,7 @@
 #include "kvdiagp/description.h"
 #include "kvhostp/iThread.h"
+#include "support/tSimulatedAI.h"
 #include "support/times.h"
-#include "tSimulatedAI.h"
 
 namespace nSylP100 {
 namespace {
@@ -66,7 +66,7 @@ TEST_F(SinglePoint, AReaderThatMissesScansIsLate) {
     struct {
         bool newestOnly, isWarning;
         i32 expected;
-    } const cases[] = {{true, false, -209800}, {true, true, 209800}, {false, true, 209800}};
+    } const cases[] = {{true, false, kStatusLate}, {true, true, kWarningLate}, {false, true, kWarningLate}};
     for (const auto& each : cases) {
         const i32 step = each.newestOnly ? 4 : 1;
         tap.settings.newestOnly = each.newestOnly;
@@ -108,9 +108,9 @@ TEST_F(SinglePoint, ARingThatNobodyReadsEndsTheRun) {
     for (const u32 seconds : {5, 10}) {  // in the end the FIFO behind the ring overflows too
         tThreadUtility::sleep(seconds * 1000);
         EXPECT_EQ(-1, read());
-        EXPECT_EQ(-200714, result.code);
+        EXPECT_EQ(kStatusOverwritten, result.code);
         EXPECT_EQ(-1, read());
-        EXPECT_EQ(-200714, result.code) << "until the next run";
+        EXPECT_EQ(kStatusOverwritten, result.code) << "until the next run";
         simulated.ai.disarmAll(simulated.status);
         simulated.rearm();
         EXPECT_EQ(0, read());
@@ -127,11 +127,11 @@ TEST_F(SinglePoint, AScanThatDoesNotComeEndsTheRun) {
         const u64 start = tPlatformClock::now();
         EXPECT_EQ(-1, read(50));
         EXPECT_NEAR(50, (tPlatformClock::now() - start) / kMillisecond, 1);
-        EXPECT_EQ(-200474, result.code);
+        EXPECT_EQ(kStatusTimeout, result.code);
         ASSERT_NE(nullptr, result.getDescription());
         EXPECT_EQ(simulated.bus.getDeviceGUID(), *result.getDescription()->getDeviceGUID());
         EXPECT_EQ(-1, read(50));
-        EXPECT_EQ(-200474, result.code);
+        EXPECT_EQ(kStatusTimeout, result.code);
         simulated.ai.disarmAll(simulated.status);
         simulated.ai.uncommitAll(simulated.status);
     }
@@ -205,7 +205,7 @@ TEST_F(SinglePoint, RefusesAScanWithoutSamples) {
     simulated.ai.engine->setReferenceTrigger(5, 0, 0, 0, simulated.status);
     tStatus2 status;
     simulated.ai.commitAll(status);
-    EXPECT_EQ(-50150, status.code);
+    EXPECT_EQ(kStatusInconsistent, status.code);
     EXPECT_EQ(tBaseAITap::kReserved, tap.getState());
 }
 

@@ -3,9 +3,9 @@
 #include <sstream>
 
 #include "kvhostp/simulatedBus/tRegisterFile.h"
-#include "kvhostp/tTestDevice.h"
 #include "kvrtp/scheduler.h"
 #include "kvvarop/ai/tarsel/tTarselAITimingControllerPrimitive.h"
+#include "support/tTestDevice.h"
 
 namespace {
 
@@ -151,7 +151,7 @@ TEST_F(tTimingEngine, AWrongSourceCommitsNothing) {
     setFinite(10);
     engine.setSITimebase(18, 0, status);
     engine.commit(status);
-    EXPECT_EQ(status.code, -50150);
+    EXPECT_EQ(status.code, kStatusInconsistent);
     EXPECT_STREQ(status.getFile(), "aiEnumTranslators");
     endRecordInHardware();
     EXPECT_EQ(lastConvert.notified, 0u);
@@ -175,7 +175,7 @@ TEST_F(tTimingEngine, ARecordEndsOnceWhoeverReportsIt) {
         engine.handleRecordEnd(status);
         EXPECT_EQ(lastConvert.notified, 1u);
         EXPECT_EQ(lastConvert.deferred, 1u);
-        EXPECT_EQ(status.code, hardwareFirst ? 0 : 200010);
+        EXPECT_EQ(status.code, hardwareFirst ? 0 : kWarningStoppedEarly);
         engine.disarm(status);
         board.takeLog();
         engine.reprogramIfNeeded(status);

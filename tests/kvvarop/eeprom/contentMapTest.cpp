@@ -11,8 +11,6 @@ using nKvDiag100::tStatus2;
 
 namespace {
 
-constexpr u32 kSelf = 14693, kExternal = 14694;
-
 // The address, or the error.
 template <class Ask>
 i64 locate(Ask ask, u32 size) {
@@ -42,33 +40,33 @@ TEST(OlderMaps, FindCalibrationItems) {
         i64 address;
         u32 size = 1;
     } kCases[] = {
-        {kPCI_R745, kSelf, {0, 1, 0, k10V}, 235},
-        {kPCI_R745, kSelf, {6, 1, 0, kMillivolts}, 234},
-        {kPCI_R745, kSelf, {6, 1, 3, k200mV}, 170},
-        {kPCI_R745, kSelf, {34, 1, 1, k50V}, 159},
-        {kPCI_R745, kSelf, {35, 1, 3, k1V}, 154},
+        {kPCI_R745, kSelfCalibrationArea, {kGainTrim, kInputSection, 0, k10V}, 235},
+        {kPCI_R745, kSelfCalibrationArea, {kOffsetTrim, kInputSection, 0, kMillivolts}, 234},
+        {kPCI_R745, kSelfCalibrationArea, {kOffsetTrim, kInputSection, 3, k200mV}, 170},
+        {kPCI_R745, kSelfCalibrationArea, {kMode1OffsetTrim, kInputSection, 1, k50V}, 159},
+        {kPCI_R745, kSelfCalibrationArea, {kMode2OffsetTrim, kInputSection, 3, k1V}, 154},
         {kPCI_R745, 7, {7, 2, 1, kNoRange}, 388},
-        {kPCI_R745, kSelf, {0, 1, 0, kNoUnit}, -50003},
-        {kPCI_R745, kSelf, {1, 1, 0, k10V}, -50003},
-        {kPCI_R745, kSelf, {34, 1, 0, k2500mV}, -50003},
-        {kPCI_R745, kSelf, {0, 2, 0, k5V}, -50003},
-        {kPCI_R745, kSelf, {0, 3, 0, k10V}, -50003},
-        {kPCI_R745, kSelf, {0, 1, 0x80000000, k10V}, 0xFFFFFFFF},
-        {kPCI_R750, kSelf, {7, 1, 2, k50V}, 162},
-        {kPCI_R750, kExternal, {7, 2, 1, k10V}, 316},
-        {kPCI_R750, kSelf, {34, 1, 3, k5V}, 83},
-        {kPCI_R750, kSelf, {35, 1, 0, k5V}, -50003},
-        {kPCI_R741, kSelf, {6, 2, 1, k10V}, 166},
-        {kPCI_R741, kSelf, {34, 1, 0, k10V}, -50003},
-        {kPCI_R753, kSelf, {0, 1, 5, k5V}, 164},
-        {kPCI_R753, kExternal, {7, 1, 0, k10V}, 223},
-        {kPCI_R753, kExternal, {61, 3, 7, k1250mV}, 1020, 4},
-        {kPCI_R753, kSelf, {58, 3, 1, k5V}, 660, 4},
-        {kPCI_R753, kSelf, {59, 3, 0, k10V}, -50003},
-        {kPCI_R753, kSelf, {0, 2, 0, k10V}, -50003},
-        {kPCI_R773, kSelf, {0, 1, 3, k5V}, 84},
-        {kPCI_R773, kSelf, {12, 2, 3, k5V}, 85},
-        {kPCI_R773, kSelf, {11, 1, 3, k5V}, -50003},
+        {kPCI_R745, kSelfCalibrationArea, {kGainTrim, kInputSection, 0, kNoUnit}, kStatusNoSuchItem},
+        {kPCI_R745, kSelfCalibrationArea, {kFineGainTrim, kInputSection, 0, k10V}, kStatusNoSuchItem},
+        {kPCI_R745, kSelfCalibrationArea, {kMode1OffsetTrim, kInputSection, 0, k2500mV}, kStatusNoSuchItem},
+        {kPCI_R745, kSelfCalibrationArea, {kGainTrim, kOutputSection, 0, k5V}, kStatusNoSuchItem},
+        {kPCI_R745, kSelfCalibrationArea, {kGainTrim, kTriggerSection, 0, k10V}, kStatusNoSuchItem},
+        {kPCI_R745, kSelfCalibrationArea, {kGainTrim, kInputSection, 0x80000000, k10V}, 0xFFFFFFFF},
+        {kPCI_R750, kSelfCalibrationArea, {kFineOffsetTrim, kInputSection, 2, k50V}, 162},
+        {kPCI_R750, kExternalCalibrationArea, {kFineOffsetTrim, kOutputSection, 1, k10V}, 316},
+        {kPCI_R750, kSelfCalibrationArea, {kMode1OffsetTrim, kInputSection, 3, k5V}, 83},
+        {kPCI_R750, kSelfCalibrationArea, {kMode2OffsetTrim, kInputSection, 0, k5V}, kStatusNoSuchItem},
+        {kPCI_R741, kSelfCalibrationArea, {kOffsetTrim, kOutputSection, 1, k10V}, 166},
+        {kPCI_R741, kSelfCalibrationArea, {kMode1OffsetTrim, kInputSection, 0, k10V}, kStatusNoSuchItem},
+        {kPCI_R753, kSelfCalibrationArea, {kGainTrim, kInputSection, 5, k5V}, 164},
+        {kPCI_R753, kExternalCalibrationArea, {kFineOffsetTrim, kInputSection, 0, k10V}, 223},
+        {kPCI_R753, kExternalCalibrationArea, {kSecondTriggerOffset, kTriggerSection, 7, k1250mV}, 1020, 4},
+        {kPCI_R753, kSelfCalibrationArea, {kFirstTriggerOffset, kTriggerSection, 1, k5V}, 660, 4},
+        {kPCI_R753, kSelfCalibrationArea, {59, kTriggerSection, 0, k10V}, kStatusNoSuchItem},
+        {kPCI_R753, kSelfCalibrationArea, {kGainTrim, kOutputSection, 0, k10V}, kStatusNoSuchItem},
+        {kPCI_R773, kSelfCalibrationArea, {kGainTrim, kInputSection, 3, k5V}, 84},
+        {kPCI_R773, kSelfCalibrationArea, {kR77xOutputOffsetTrim, kOutputSection, 3, k5V}, 85},
+        {kPCI_R773, kSelfCalibrationArea, {kR77xOutputGainTrim, kInputSection, 3, k5V}, kStatusNoSuchItem},
     };
     for (const auto& c : kCases) {
         const auto map = makeOlderMap(c.productID);
@@ -83,12 +81,24 @@ TEST(OlderMaps, FindAreasAndNamedItems) {
     const struct {
         u32 productID, area;
         tEEPROMPlace bounds;
-        std::array<tEEPROMPlace, 6> items;  // 14687 to 14692
+        std::array<tEEPROMPlace, 6> items;  // the fixed ones, then the strings
     } kCases[] = {
-        {kPCI_R745, kSelf, {154, 90}, {{{272, 6}, {268, 4}, {242, 2}, {258, 10}, {288, 10}, {298, 10}}}},
-        {kPCI_R750, kExternal, {308, 162}, {{{282, 6}, {278, 4}, {468, 2}, {258, 10}, {288, 10}, {298, 10}}}},
-        {kPCI_R741, kSelf, {202, 42}, {{{272, 6}, {268, 4}, {242, 2}, {258, 10}, {288, 10}, {298, 10}}}},
-        {kPCI_R773, kExternal, {208, 142}, {{{208, 6}, {214, 4}, {218, 4}, {372, 10}, {362, 10}, {352, 10}}}},
+        {kPCI_R745,
+         kSelfCalibrationArea,
+         {154, 90},
+         {{{272, 6}, {268, 4}, {242, 2}, {258, 10}, {288, 10}, {298, 10}}}},
+        {kPCI_R750,
+         kExternalCalibrationArea,
+         {308, 162},
+         {{{282, 6}, {278, 4}, {468, 2}, {258, 10}, {288, 10}, {298, 10}}}},
+        {kPCI_R741,
+         kSelfCalibrationArea,
+         {202, 42},
+         {{{272, 6}, {268, 4}, {242, 2}, {258, 10}, {288, 10}, {298, 10}}}},
+        {kPCI_R773,
+         kExternalCalibrationArea,
+         {208, 142},
+         {{{208, 6}, {214, 4}, {218, 4}, {372, 10}, {362, 10}, {352, 10}}}},
     };
     for (const auto& [productID, area, bounds, items] : kCases) {
         tStatus2 status;
@@ -97,12 +107,14 @@ TEST(OlderMaps, FindAreasAndNamedItems) {
         EXPECT_EQ(map->getArea(area), bounds);
         EXPECT_EQ(map->getLayoutFormat(), productID == kPCI_R773 ? 3u : 510u);
         for (u32 i = 0; i < 3; ++i) {
-            EXPECT_EQ(map->getFixedItem(14687 + i, status), items[i]);
-            EXPECT_EQ(map->getStringItem(14690 + i, status), items[3 + i]);
+            EXPECT_EQ(map->getFixedItem(kCalibrationTimeItem + i, status), items[i]);
+            EXPECT_EQ(map->getStringItem(kUserInformationItem + i, status), items[3 + i]);
         }
         EXPECT_EQ(status.code, 0);
-        EXPECT_EQ(locate([&](tStatus2& own) { return map->getFixedItem(14690, own); }, 0), -50003);
-        EXPECT_EQ(locate([&](tStatus2& own) { return map->getStringItem(14689, own); }, 0), -50003);
+        EXPECT_EQ(locate([&](tStatus2& own) { return map->getFixedItem(kUserInformationItem, own); }, 0),
+                  kStatusNoSuchItem);
+        EXPECT_EQ(locate([&](tStatus2& own) { return map->getStringItem(kReferenceVoltageItem, own); }, 0),
+                  kStatusNoSuchItem);
     }
 }
 
@@ -122,8 +134,8 @@ TEST(OlderMaps, KnowAnAreaThatCannotBeTrue) {
     };
     for (const auto& c : kCases) {
         const auto map = makeOlderMap(c.productID, c.address, c.bits);
-        EXPECT_EQ(map->getArea(kSelf).size, c.selfSize) << &c - kCases;
-        EXPECT_EQ(map->getArea(kExternal).size, c.externalSize) << &c - kCases;
+        EXPECT_EQ(map->getArea(kSelfCalibrationArea).size, c.selfSize) << &c - kCases;
+        EXPECT_EQ(map->getArea(kExternalCalibrationArea).size, c.externalSize) << &c - kCases;
     }
 }
 
@@ -137,13 +149,13 @@ TEST(NewerMap, FollowsItsLayout) {
 
     const std::array<u8, 20> descriptor = {100, 0, 0x58, 2, 0xE0, 1, 0xE0, 1, 4, 2,
                                            4,   4, 4,    4, 2,    1, 4,    1, 4, 4};
-    map.selectArea(kExternal);
+    map.selectArea(kExternalCalibrationArea);
     map.setLayoutDescriptor(descriptor, status);
     std::array<u8, 20> again{};
     map.getLayoutDescriptor(again);
     EXPECT_EQ(again, descriptor);
     EXPECT_EQ(find({17, 1, 1, k5V}), 100 + 164);
-    map.selectArea(kExternal);
+    map.selectArea(kExternalCalibrationArea);
     EXPECT_EQ(find({15, 1, 0, kNoRange, 2}), 600 + 44);
 
     map.setAreaRelative(false);
@@ -155,15 +167,15 @@ TEST(NewerMap, FollowsItsLayout) {
                                             {18, 1, 0, k10V, 5},
                                             {18, 2, 0, k5V},
                                             {18, 2, 0, k10V, 2}})
-        EXPECT_EQ(find(unknown), -50003);
+        EXPECT_EQ(find(unknown), kStatusNoSuchItem);
 
     EXPECT_EQ(map.getTableItem(2, 0, status), (tEEPROMPlace{908, 4}));
     EXPECT_EQ(map.getTableItem(0, 2, status), (tEEPROMPlace{958, 1}));
-    EXPECT_EQ(locate([&](tStatus2& own) { return map.getTableItem(0, 3, own); }, 0), -50003);
-    EXPECT_EQ(locate([&](tStatus2& own) { return map.getTableItem(1, 0, own); }, 0), -50003);
+    EXPECT_EQ(locate([&](tStatus2& own) { return map.getTableItem(0, 3, own); }, 0), kStatusNoSuchItem);
+    EXPECT_EQ(locate([&](tStatus2& own) { return map.getTableItem(1, 0, own); }, 0), kStatusNoSuchItem);
     EXPECT_EQ(status.code, 0);
     map.setLayoutDescriptor(std::span(descriptor).first(19), status);
-    EXPECT_EQ(status.code, -50150);
+    EXPECT_EQ(status.code, kStatusInconsistent);
 }
 
 }  // namespace

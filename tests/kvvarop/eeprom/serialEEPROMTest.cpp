@@ -50,11 +50,11 @@ TEST(SerialEEPROM, KeepsWhatIsWrittenAcrossItsSeamsAndRefusesItsEnd) {
             tBytes four(4);
             for (const auto write : {&iBaseEEPROM::writeDirect, &iBaseEEPROM::writeCached}) {
                 (chip.*write)(outside, four, rig.status);
-                EXPECT_EQ(rig.takeCode(), -50007);
+                EXPECT_EQ(rig.takeCode(), kStatusAddressOutsideChip);
             }
             for (const auto readBytes : {&iBaseEEPROM::readDirect, &iBaseEEPROM::readCached}) {
                 (chip.*readBytes)(outside, four, rig.status);
-                EXPECT_EQ(rig.takeCode(), -50007);
+                EXPECT_EQ(rig.takeCode(), kStatusAddressOutsideChip);
             }
         }
         chip.commit(rig.status);
@@ -80,7 +80,7 @@ TEST(SerialEEPROM, TheSmallChipIsProtectedWhileItIsClosed) {
     chip.close(rig.status);
     EXPECT_EQ(writePastTheDriver(2), 1);
     chip.writeDirect(10, tBytes{3}, rig.status);
-    EXPECT_EQ(rig.takeCode(), -50012);
+    EXPECT_EQ(rig.takeCode(), kStatusRegisterNotWritable);
 
     chip.openForWrite(rig.status);
     chip.abandon(rig.status);
@@ -123,7 +123,7 @@ TEST(SerialEEPROM, AChipThatStaysBusyFailsTheWriteEvenAtItsLastByte) {
         chip.writeCached(400, countFrom(1, 3), rig.status);
         rig.board->breakEEPROM(2);
         chip.commit(rig.status);
-        EXPECT_EQ(rig.takeCode(), -50400);
+        EXPECT_EQ(rig.takeCode(), kStatusHardwareTimeout);
         EXPECT_EQ(rig.getChip(400, 3), (tBytes{1, 2, 0xFF}));
 
         rig.board->mendEEPROM();
@@ -143,9 +143,9 @@ TEST(SerialEEPROM, AFailedDirectWriteIsNotBelieved) {
     chip.openForWrite(rig.status);
     rig.board->breakEEPROM(0);
     chip.writeDirect(400, tBytes{1}, rig.status);
-    EXPECT_EQ(rig.takeCode(), -50400);
+    EXPECT_EQ(rig.takeCode(), kStatusHardwareTimeout);
     chip.close(rig.status);
-    EXPECT_EQ(rig.takeCode(), -50400);
+    EXPECT_EQ(rig.takeCode(), kStatusHardwareTimeout);
     chip.readCached(400, read, rig.status);
     EXPECT_EQ(read, tBytes{0xFF});
     rig.board->mendEEPROM();

@@ -7,6 +7,7 @@
 #include "kvvarop/calibration/qrt/tCalSubsystem.h"
 #include "simulation/tBoard.h"
 #include "support/probes.h"
+#include "support/tStatusHolder.h"
 
 namespace nSylP100 {
 
@@ -15,7 +16,7 @@ using nSimulation::tModel;
 using tBytes = std::vector<u8>;
 
 // The calibration hardware of a simulated older board, without the rest of its device.
-class tOlderHardware {
+class tOlderHardware : public tStatusHolder {
   public:
     static constexpr u32 kID = 15;
 
@@ -57,10 +58,8 @@ class tOlderHardware {
         }
         return traffic;
     }
-    i32 takeCode() { return std::exchange(status, {}).code; }
 
     const nKvHostSim::tVirtualTime time;
-    tStatus2 status;
     const nSylRLP100::tBoardDescriptor& descriptor;
     std::unique_ptr<nSimulation::tBoard> board;
     std::optional<nSylRLP100::tQRT_Sylvar> map;

@@ -1,8 +1,8 @@
 #include <set>
 
-#include "kvhostp/tWorker.h"
 #include "kvvarop/calibration/qrt/tCaldac.h"
 #include "kvvarop/eeprom/tOlderHardware.h"
+#include "support/tWorker.h"
 
 using namespace nSylP100;
 using namespace nSylRLP100;
@@ -70,10 +70,10 @@ TEST(OlderSources, TheThermometerGivesNineBits) {
     }
     rig.takeTraffic();
     const tSerialLineGuard held(*rig.parts->serialLine, rig.status);
-    rig.status.code = -50150;
+    rig.status.code = kStatusInconsistent;
     EXPECT_FALSE(rig.parts->temperatureSensor->readRaw(raw, rig.status));
     EXPECT_EQ(rig.takeTraffic(), "");
-    EXPECT_EQ(rig.takeCode(), -50150);
+    EXPECT_EQ(rig.takeCode(), kStatusInconsistent);
 }
 
 // The first channel's AD8804 output, counted on through the lines 0, 1 and 4, and the step to the next's.
@@ -164,18 +164,18 @@ TEST_F(R745Trims, AFilterShiftsTheOffset) {
     EXPECT_EQ(rig.board->getTrim(0, 1), 0xF3);
     apply(0, &k5V, 2);
     EXPECT_EQ(rig.board->getTrim(0, 1), 0x10);
-    EXPECT_EQ(apply(0, &k2500mV), -50003);
+    EXPECT_EQ(apply(0, &k2500mV), kStatusNoSuchItem);
     EXPECT_EQ(rig.parts->eeprom->getSelectedArea(), kExternalCalibrationArea);
 }
 
 TEST_F(R745Trims, RefuseWhatTheBoardLacks) {
-    EXPECT_EQ(apply(0, nullptr), -50004);
-    EXPECT_EQ(apply(4, &k5V), -50003);
+    EXPECT_EQ(apply(0, nullptr), kStatusObjectMissing);
+    EXPECT_EQ(apply(4, &k5V), kStatusNoSuchItem);
     rig.parts->aoController->applyCalibration(kSelfCalibrationArea, 0, &k10V, 0, 1, rig.status);
-    EXPECT_EQ(rig.takeCode(), -50256);
+    EXPECT_EQ(rig.takeCode(), kStatusNotSupported);
     for (const auto& [kind, channel] : {std::pair(9u, 0u), {1, 0}, {0, 4}}) {
         inputs.writeCaldac(kind, channel, 1, rig.status);
-        EXPECT_EQ(rig.takeCode(), -50003);
+        EXPECT_EQ(rig.takeCode(), kStatusNoSuchItem);
     }
     EXPECT_EQ(rig.takeTraffic(), "");
 }
@@ -189,8 +189,8 @@ TEST(Trims, ALoadThatFailedIsMadeAgain) {
         return rig.takeCode();
     };
     EXPECT_EQ(apply(k10V, 0), 0);
-    EXPECT_EQ(apply(k5V, 2), -50003);
-    EXPECT_EQ(apply(k5V, 2), -50003);
+    EXPECT_EQ(apply(k5V, 2), kStatusNoSuchItem);
+    EXPECT_EQ(apply(k5V, 2), kStatusNoSuchItem);
     EXPECT_EQ(rig.board->getTrim(0, 0), 1);
     EXPECT_EQ(apply(k10V, 0), 0);
     EXPECT_EQ(rig.board->getTrim(0, 0), 0x80);
@@ -229,7 +229,7 @@ TEST(OlderAssembly, WaitsForABoardWithAnFPGA) {
     tCalSubsystem(rig.descriptor, *rig.map, true, rig.status);
     EXPECT_EQ(rig.takeCode(), 0);
     tCalSubsystem(rig.descriptor, *rig.map, false, rig.status);
-    EXPECT_EQ(rig.takeCode(), -50152);
+    EXPECT_EQ(rig.takeCode(), kStatusHardwareNotReady);
 }
 
 }  // namespace

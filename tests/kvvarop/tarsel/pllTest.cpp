@@ -1,6 +1,6 @@
 #include "kvhostp/tPlatformClock.h"
-#include "kvvarop/tTestBoard.h"
 #include "kvvarop/tarsel/tTarselPLLPrimitive.h"
+#include "support/tTestBoard.h"
 
 namespace {
 
@@ -27,9 +27,9 @@ TEST(tTarselPLLPrimitiveTest, LocksToAReferenceThatIsThere) {
     EXPECT_EQ(commit(0), 0);
     while (map.readField(kPLLLocked, nullptr) != 0) {
     }
-    EXPECT_EQ(commit(11), -50150);
+    EXPECT_EQ(commit(11), kStatusInconsistent);
     test.board->setReferenceClock(false);
-    EXPECT_EQ(commit(9), -200245);
+    EXPECT_EQ(commit(9), kStatusPLLNotLocked);
     EXPECT_STREQ(status.getFile(), "tTarselPLLPrimitive");
     EXPECT_EQ(status.getLine(), 119);
     test.board->setReferenceClock(true);

@@ -5,8 +5,8 @@
 #include "kvhostp/iThread.h"
 #include "kvhostp/simulatedBus/tRegisterFile.h"
 #include "kvhostp/tPlatformClock.h"
-#include "kvhostp/tTestDevice.h"
-#include "kvvarop/tTestBoard.h"
+#include "support/tTestBoard.h"
+#include "support/tTestDevice.h"
 
 namespace {
 
@@ -93,12 +93,12 @@ TEST_F(tTarselBusTest, AFailedBringUpLeavesNothing) {
     };
     nKvHostSim::tDeviceRecord record;
     record.hasBus = false;
-    EXPECT_EQ(bringUp<tTarselSylvarBus>(record, expectEmpty), -50002);
+    EXPECT_EQ(bringUp<tTarselSylvarBus>(record, expectEmpty), kStatusWindowNotFound);
     for (const u32 space : {nKvHostSim::busSpace(0, 0), nKvHostSim::busSpace(1, 2)}) {
         tPartialBoard board(space);
         record = {};
         record.board = &board;
-        EXPECT_EQ(bringUp<tTarselSylvarBus>(record, expectEmpty), -50352);
+        EXPECT_EQ(bringUp<tTarselSylvarBus>(record, expectEmpty), kStatusNoMemory);
     }
 }
 

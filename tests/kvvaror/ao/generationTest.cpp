@@ -1,6 +1,7 @@
 #include "kvbufp/streamSupervisors.h"
 #include "kvroute2p/routing.h"
 #include "kvtaskp/streams.h"
+#include "kvvaror/aoRefactor/timingSupervisors.h"
 #include "tOutputBoard.h"
 
 namespace nSylR100 {
@@ -74,7 +75,8 @@ TEST(Generation, TenSamplesComeAgainAndAgain) {
 
 TEST(Generation, AWriterKeepsARunGoingAndHearsWhenItHasStoppedFeedingIt) {
     tOutputBoard board;
-    for (const auto& [way, end] : {std::pair{kByDMA, -200016}, {kByInterrupt, -200290}}) {
+    for (const auto& [way, end] :
+         {std::pair{kByDMA, kStatusFIFOUnderflow}, {kByInterrupt, kStatusNoSamplesToGenerate}}) {
         tAOTask task(kDevice, {.way = way, .bufferSize = 20'000});
         prepare(task, 20'000);
         EXPECT_EQ(task.start(), 0);
@@ -99,7 +101,7 @@ TEST(Generation, EveryEndIsReportedOnceAndTheNextRunIsClean) {
         EXPECT_EQ(task.start(), 0);
         board.time.advance(399'500 * kMicrosecond);
         EXPECT_EQ(task.countUpdates(), 400u);
-        EXPECT_EQ(task.stop(), 200010);
+        EXPECT_EQ(task.stop(), kWarningStoppedEarly);
         EXPECT_EQ(task.stop(), 0);
         EXPECT_EQ(task.countUpdates(), 400u);
         EXPECT_EQ(task.takeDoneEvents(), tCodes{0});
@@ -109,15 +111,15 @@ TEST(Generation, EveryEndIsReportedOnceAndTheNextRunIsClean) {
         EXPECT_EQ(task.start(), 0);
         board.time.advance(4'500 * kMicrosecond);
         board->force(tFault::kAOFurtherError);
-        EXPECT_EQ(task.takeDoneEvents(), tCodes{-200018});
+        EXPECT_EQ(task.takeDoneEvents(), tCodes{kStatusDACOverrun});
         EXPECT_EQ(task.stop(), 0);
         EXPECT_EQ(task.checkRamp(board->takeUpdates()), 5);
         expectWholeRun(*board.board, task);
 
         board->hold(0x13A, true);
-        EXPECT_EQ(task.start(), -200474);
+        EXPECT_EQ(task.start(), kStatusTimeout);
         board->hold(0x13A, false);
-        EXPECT_EQ(task.stop(), 200010);
+        EXPECT_EQ(task.stop(), kWarningStoppedEarly);
         EXPECT_EQ(task.takeDoneEvents(), tCodes{0});
         expectWholeRun(*board.board, task);
     }
@@ -128,13 +130,14 @@ TEST(Generation, ARunWithoutSamplesOrRefillIsNoSuccess) {
     for (const tAOTask::tWay way : kBufferedWays) {
         tAOTask task(kDevice, {.way = way, .updates = 10});
         prepare(task);
-        EXPECT_EQ(task.start(), -200016);
+        EXPECT_EQ(task.start(), kStatusFIFOUnderflow);
     }
     struct tCase {
         u32 refillBytes, limit;
         i32 end;
     };
-    for (const tCase each : {tCase{0, 100'000, -200290}, {2000, 100, -200322}}) {
+    for (const tCase each :
+         {tCase{0, 100'000, kStatusNoSamplesToGenerate}, {2000, 100, kStatusTooMuchAtOnce}}) {
         tAOTask task(kDevice, {.way = kByInterrupt, .updates = 20'000});
         task.interruptWriter.refillBytes = each.refillBytes;
         task.interruptWriter.maxBytesPerInterrupt = each.limit;
@@ -154,7 +157,10 @@ TEST(Generation, AnUnderflowIsNotTakenForThatOfTheLastUpdate) {
     };
     tOutputBoard board;
     board->setInterruptLatency(20 * kMillisecond);
-    for (const tCase each : {tCase{3500, 5, 0}, {4500, 5, -200016}, {5500, 5, -200016}, {3500, 0, -200016}}) {
+    for (const tCase each : {tCase{3500, 5, 0},
+                             {4500, 5, kStatusFIFOUnderflow},
+                             {5500, 5, kStatusFIFOUnderflow},
+                             {3500, 0, kStatusFIFOUnderflow}}) {
         SCOPED_TRACE(each.microseconds);
         tAOTask task(kDevice, {.way = kByDMA, .channels = {1, 0}, .updates = 10, .interval = 20'000});
         prepare(task, 5);
@@ -182,7 +188,7 @@ TEST(Generation, AFetchThatALateBusHasMissedIsNoSuccess) {
         EXPECT_EQ(task.start(), 0);
         board->stallDMA(periods * 10 * kMicrosecond + 5 * kMicrosecond);
         const bool isWhole = periods < 8191;
-        EXPECT_EQ(task.takeDoneEvents(), tCodes{isWhole ? 0 : -200016}) << periods;
+        EXPECT_EQ(task.takeDoneEvents(), tCodes{isWhole ? 0 : kStatusFIFOUnderflow}) << periods;
         EXPECT_EQ(task.checkRamp(board->takeUpdates()) == 8300, isWhole) << periods;
     }
 }
@@ -193,16 +199,16 @@ TEST(Generation, AStopFindsAnErrorWhoseInterruptHasNotCome) {
     for (const u32 updates : {0, 100}) {
         tAOTask task(kDevice, {.way = kByDMA, .updates = updates, .bufferSize = 10, .interval = 20'000});
         prepare(task, 5);
-        for (const auto& [microseconds, end] : {std::pair{4500u, -200016}, {3500u, 0}}) {
+        for (const auto& [microseconds, end] : {std::pair{4500u, kStatusFIFOUnderflow}, {3500u, 0}}) {
             EXPECT_EQ(task.start(), 0);
             board.time.advance(microseconds * kMicrosecond);
-            EXPECT_EQ(task.stop(), updates != 0 && end == 0 ? 200010 : 0);
+            EXPECT_EQ(task.stop(), updates != 0 && end == 0 ? kWarningStoppedEarly : 0);
             EXPECT_EQ(task.takeDoneEvents(), tCodes{end}) << updates;
         }
         EXPECT_EQ(task.start(), 0);
         board->force(tFault::kAOFurtherError);
         EXPECT_EQ(task.stop(), 0);
-        EXPECT_EQ(task.takeDoneEvents(), tCodes{-200018}) << updates;
+        EXPECT_EQ(task.takeDoneEvents(), tCodes{kStatusDACOverrun}) << updates;
     }
 }
 
@@ -220,7 +226,7 @@ TEST(Generation, ALastRefillThatComesLateIsNoSuccess) {
             const tCodes ends = task.takeDoneEvents();
             ASSERT_EQ(task.stop(), 0);
             const bool isWhole = task.checkRamp(board->takeUpdates()) == 3;
-            ASSERT_EQ(ends, tCodes{isWhole ? 0 : -200016}) << interval << ", " << latency;
+            ASSERT_EQ(ends, tCodes{isWhole ? 0 : kStatusFIFOUnderflow}) << interval << ", " << latency;
             wholeRuns += isWhole;
         }
     }
@@ -236,7 +242,7 @@ TEST(Generation, ALastRefillTellsAFaultOfTheDACFromAnUnderflow) {
         ASSERT_EQ(task.start(), 0);
         board.time.advance(delay);
         board->force(nSimulation::tFault::kAOFurtherError);
-        EXPECT_EQ(task.takeDoneEvents(), tCodes{-200018}) << delay;
+        EXPECT_EQ(task.takeDoneEvents(), tCodes{kStatusDACOverrun}) << delay;
         task.stop();
     }
 }
@@ -248,7 +254,7 @@ TEST(Generation, OnboardMemoryThatIsNeverFilledFailsTheStart) {
     EXPECT_EQ(task.start(), 0);
     EXPECT_EQ(task.stop(), 0);
     EXPECT_EQ(task.writeRamp(9), 0);
-    EXPECT_EQ(task.start(), -50400);
+    EXPECT_EQ(task.start(), kStatusHardwareTimeout);
 }
 
 TEST(Generation, TheFIFOTakesWholeSamplesAndChannelsThatItCanSelect) {
@@ -268,7 +274,7 @@ TEST(Generation, TheFIFOTakesWholeSamplesAndChannelsThatItCanSelect) {
     fifo.acknowledgeErrors(status);
     EXPECT_FALSE(fifo.hasError(status));
     fifo.setDMAChannel(16, status);
-    EXPECT_EQ(status.code, -50150);
+    EXPECT_EQ(status.code, kStatusInconsistent);
 }
 
 TEST(Generation, ARefusedCommitLeavesTheEngineUsable) {
@@ -281,15 +287,15 @@ TEST(Generation, ARefusedCommitLeavesTheEngineUsable) {
         task.timing = good;
     };
     task.timing.timingRecord.channels = {16};
-    expectRefusal(-50150);
+    expectRefusal(kStatusInconsistent);
     task.timing.timingRecord.stopMode = 2;
-    expectRefusal(-50150);
+    expectRefusal(kStatusInconsistent);
     task.timing.refuseCommit = 1;
-    expectRefusal(-201025);
+    expectRefusal(kStatusCommitRefused);
     prepare(task, 10);
-    EXPECT_EQ(task.control(task.kTiming, 5), -50256);
+    EXPECT_EQ(task.control(task.kTiming, 5), kStatusNotSupported);
     EXPECT_EQ(task.control(task.kWriter, 5), 0);
-    EXPECT_EQ(task.control(task.kTiming, 258), -50004);
+    EXPECT_EQ(task.control(task.kTiming, iAOTimingSupervisor::kControlCountUpdates), kStatusObjectMissing);
     expectWholeRun(*board.board, task);
 }
 
@@ -297,12 +303,13 @@ TEST(Generation, TheRateChangesBetweenTwoUpdates) {
     tOutputBoard board;
     tAOTask task(kDevice, {.way = kByDMA, .updates = 10, .interval = 20'000});
     prepare(task, 10);
-    EXPECT_EQ(task.ask(task.kTiming, 257, 10'000), 0);
+    EXPECT_EQ(task.ask(task.kTiming, iAOTimingSupervisor::kControlChangeInterval, 10'000), 0);
     EXPECT_EQ(task.start(), 0);
     board.time.advance(3'500 * kMicrosecond);
-    EXPECT_EQ(task.ask(task.kTiming, 257, 0), -50150);
-    EXPECT_EQ(task.ask(task.kTiming, 257, 10'000), 1);
-    EXPECT_EQ(task.ask(task.kTiming, 257, 5'000), -201261);
+    EXPECT_EQ(task.ask(task.kTiming, iAOTimingSupervisor::kControlChangeInterval, 0), kStatusInconsistent);
+    EXPECT_EQ(task.ask(task.kTiming, iAOTimingSupervisor::kControlChangeInterval, 10'000), 1);
+    EXPECT_EQ(task.ask(task.kTiming, iAOTimingSupervisor::kControlChangeInterval, 5'000),
+              kStatusRateChangePending);
     EXPECT_EQ(task.takeDoneEvents(), tCodes{0});
     const auto updates = board->takeUpdates();
     ASSERT_EQ(task.checkRamp(updates, 10, false), 10);
@@ -321,7 +328,7 @@ TEST(Generation, TheSoftwareGatePausesItAndDoesNotOutlastTheRun) {
         task.getTiming().setSoftwareGate(isPaused, status);
     }
     board.time.advance(10 * kMillisecond);
-    EXPECT_EQ(task.stop(), 200010);
+    EXPECT_EQ(task.stop(), kWarningStoppedEarly);
     EXPECT_EQ(task.takeDoneEvents(), tCodes{0});
     EXPECT_EQ(task.checkRamp(board->takeUpdates(), 10, false), 6);
     expectWholeRun(*board.board, task);
@@ -401,7 +408,8 @@ TEST(Generation, ACancelOrTheRemovalOfTheDeviceWakesTheWriterAndStopsTheBoard) {
             EXPECT_EQ(task.start(), 0);
             tStatus2 status;
             {
-                const tWorker application([&] { EXPECT_EQ(task.writeRamp(100'000, kWaitForever), -88709); });
+                const tWorker application(
+                    [&] { EXPECT_EQ(task.writeRamp(100'000, kWaitForever), kStatusCancelled); });
                 board.time.advance(10 * kMillisecond);
                 if (isRemoved)
                     EXPECT_EQ(board.rig.stop(), 0);

@@ -1,5 +1,7 @@
 #include "kvrtp/handles.h"
+#include "kvvaror/aoRefactor/tAO_DACSupervisor.h"
 #include "kvvaror/supervisors/iWaitForNextSampleClockPrimitiveSupervisor.h"
+#include "kvvaror/supervisors/tSampleClockWaitSupervisor.h"
 #include "tOutputBoard.h"
 
 namespace nSylR100 {
@@ -20,9 +22,9 @@ TEST(OnDemand, AVoltageFollowsItsReferenceAndStaysUntilTheDriverGoes) {
         prepare(task);
         EXPECT_EQ(task.write({1, kFiveVolts}), 0);
         EXPECT_NEAR(board->getOutput(0), volts, 1e-5);
-        EXPECT_EQ(task.control(task.kDACs, 257), 0);
+        EXPECT_EQ(task.control(task.kDACs, iAO_DACSupervisor::kControlGroundOutputs), 0);
         EXPECT_EQ(board->getOutput(0), 0);
-        EXPECT_EQ(task.control(task.kDACs, 258), 0);
+        EXPECT_EQ(task.control(task.kDACs, iAO_DACSupervisor::kControlReleaseOutputs), 0);
         EXPECT_EQ(task.stop(), 0);
         EXPECT_EQ(task.takeDoneEvents(), tCodes{0});
         EXPECT_EQ(task.uncommit(), 0);
@@ -47,7 +49,7 @@ TEST(OnDemand, TasksShareOutTheChannels) {
     tOutputBoard board;
     tAOTask second(kDevice, {.channels = {1}}), both(kDevice, {.channels = {0, 1}}), first(kDevice, {});
     prepare(second);
-    EXPECT_EQ(both.bringUp(), -50103);
+    EXPECT_EQ(both.bringUp(), kStatusHeldByOther);
     prepare(first);
     EXPECT_EQ(first.write({kFiveVolts}), 0);
     EXPECT_EQ(second.write({-kFiveVolts}), 0);
@@ -62,11 +64,11 @@ TEST(OnDemand, ARefusedChannelUncommitsThoseBeforeItAndChangesNoVoltage) {
         i32 code;
     };
     tOutputBoard board(tModel::kR784);
-    for (const tCase each : {tCase{kDACSourceAO2, kDACSourceGround, -200153},
-                             {kDACSourceExternal, kDACSourceGround, -200153},
-                             {kDACSource2V, kDACSource10V, -200269},
-                             {kDACSource2V, kDACSource1V, -200268},
-                             {kDACSource2V, kDACSourceAO2, -224604}}) {
+    for (const tCase each : {tCase{kDACSourceAO2, kDACSourceGround, kStatusReferenceOutOfRange},
+                             {kDACSourceExternal, kDACSourceGround, kStatusReferenceOutOfRange},
+                             {kDACSource2V, kDACSource10V, kStatusOffset10VRefused},
+                             {kDACSource2V, kDACSource1V, kStatusOffset2VOr1VRefused},
+                             {kDACSource2V, kDACSourceAO2, kStatusOffsetSourceRefused}}) {
         tAOTask task(kDevice, {.way = kAllAtOnce, .channels = {0, 2}});
         task.dacs.channels[1].record.referenceSource = each.reference;
         task.dacs.channels[1].record.offsetSource = each.offset;
@@ -98,27 +100,27 @@ TEST(OnDemand, WhatMakesNoSenseIsRefused) {
         tAOTask task(kDevice, {});
         task.immediateWriter.factoryClassName = factory;
         const i32 code = task.bringUp();
-        EXPECT_TRUE(factory[11] == 'N' ? code < 0 : code == -89000) << code;
+        EXPECT_TRUE(factory[11] == 'N' ? code < 0 : code == kStatusWrongClass) << code;
         EXPECT_EQ(board.rig.reserve("AODAC"), 0);
     }
     tAOTask task(kDevice, {});
     task.immediateWriter.stride = 1;
     tStatus2 status;
     EXPECT_EQ(task.apply(), 0);
-    EXPECT_EQ(task.control(task.kDACs, 1), -50004);
+    EXPECT_EQ(task.control(task.kDACs, nKvRt100::kControlCommit), kStatusObjectMissing);
     task.runtime->reserve(status);
-    EXPECT_EQ(task.write({1}), -50004);
+    EXPECT_EQ(task.write({1}), kStatusObjectMissing);
     task.runtime->link(status);
-    EXPECT_EQ(task.write({1}), -50150);
-    EXPECT_EQ(task.control(task.kDACs, 2), -50256);
-    EXPECT_EQ(task.control(task.kWriter, 1), -50256);
+    EXPECT_EQ(task.write({1}), kStatusInconsistent);
+    EXPECT_EQ(task.control(task.kDACs, nKvRt100::kControlStart), kStatusNotSupported);
+    EXPECT_EQ(task.control(task.kWriter, nKvRt100::kControlCommit), kStatusNotSupported);
 
     nKvRt100::iPrimitiveSupervisor& dacs = *task.runtime->getPrimitiveSupervisor(task.kDACs, status);
     task.dacs.channels[0].identifier.setNumber(1, status);
     dacs.deploy(task.dacs, status);
-    EXPECT_EQ(std::exchange(status, {}).code, -50150);
+    EXPECT_EQ(std::exchange(status, {}).code, kStatusInconsistent);
     dacs.deploy(task.timing, status);
-    EXPECT_EQ(status.code, -89000);
+    EXPECT_EQ(status.code, kStatusWrongClass);
 }
 
 // ---- One value for each clock
@@ -126,7 +128,7 @@ TEST(OnDemand, WhatMakesNoSenseIsRefused) {
 class SinglePoint : public testing::TestWithParam<tClockWaitMode> {
   protected:
     SinglePoint() { task.clockWait.wfnscRecord.pollingMode = GetParam(); }
-    i32 wait() { return task.control(task.kClockWait, 400); }
+    i32 wait() { return task.control(task.kClockWait, tSampleClockWaitSupervisor::kControlWait); }
 
     tOutputBoard board;
     tAOTask task{kDevice, {.way = kSinglePoint, .channels = {1, 0}, .interval = 20'000}};
@@ -149,7 +151,7 @@ TEST_P(SinglePoint, ALoopPutsOutOneValueForEachClock) {
 
 TEST_P(SinglePoint, TheFirstWaitThatMayNotBeLateIsNumber101) {
     task.timing.timingRecord.updateInterval = 1000;  // 50 us
-    for (const i32 late : {-209802, 209802}) {
+    for (const i32 late : {kStatusClockMissed, kWarningClockMissed}) {
         task.clockWait.wfnscRecord.lateIsWarning = late > 0;
         prepare(task);
         EXPECT_EQ(task.start(), 0);
@@ -165,8 +167,10 @@ TEST_P(SinglePoint, TheFirstWaitThatMayNotBeLateIsNumber101) {
 
 TEST_P(SinglePoint, WithoutAClockAWaitEndsByTimeOrCancelAndItsHandleOutlivesNothing) {
     prepare(task);
-    EXPECT_EQ(task.ask(task.kClockWait, 401, 2), -200474);
-    const u32 handle = static_cast<u32>(task.ask(task.kClockWait, 402, kWaitForever));
+    EXPECT_EQ(task.ask(task.kClockWait, tSampleClockWaitSupervisor::kControlWaitWithTimeout, 2),
+              kStatusTimeout);
+    const u32 handle = static_cast<u32>(
+        task.ask(task.kClockWait, tSampleClockWaitSupervisor::kControlOpenWait, kWaitForever));
     const auto waitByHandle = [handle] {
         tStatus2 status;
         const nKvRt100::tHandleUse use(handle);
@@ -176,14 +180,14 @@ TEST_P(SinglePoint, WithoutAClockAWaitEndsByTimeOrCancelAndItsHandleOutlivesNoth
     };
     tStatus2 status;
     {
-        const tWorker application([&] { EXPECT_EQ(waitByHandle(), -88709); });
+        const tWorker application([&] { EXPECT_EQ(waitByHandle(), kStatusCancelled); });
         board.time.advance(kMillisecond);
         task.runtime->requestCancel(status);
     }
     task.runtime->commitCancel(status);
     task.runtime->unreserve(status);
     EXPECT_EQ(status.code, 0);
-    EXPECT_EQ(waitByHandle(), -50004);
+    EXPECT_EQ(waitByHandle(), kStatusObjectMissing);
     task.runtime.reset();
     EXPECT_EQ(nKvRt100::tHandleUse(handle).getObject(), nullptr);
 }

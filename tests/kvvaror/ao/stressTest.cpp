@@ -29,9 +29,9 @@ TEST(OutputStress, WhateverEndsARunFirstEndsItAlone) {
             const tCodes events = task.takeDoneEvents();
             const i64 updates = task.checkRamp(board->takeUpdates());
             ASSERT_EQ(updates, task.countUpdates());
-            const bool hasFailed = run % 2 == 0 && events == tCodes{-200018};
+            const bool hasFailed = run % 2 == 0 && events == tCodes{kStatusDACOverrun};
             ASSERT_TRUE(hasFailed || events == tCodes{0}) << run;
-            ASSERT_EQ(stopCode, hasFailed || updates == 4 ? 0 : 200010) << run;
+            ASSERT_EQ(stopCode, hasFailed || updates == 4 ? 0 : kWarningStoppedEarly) << run;
             ++ends[hasFailed ? 2 : updates < 4];
         }
         for (const u32 count : ends)
@@ -74,7 +74,7 @@ TEST(OutputStress, RandomTasksEndAsTheyShould) {
             const i32 stopCode = task.stop();
             const i64 updates = task.checkRamp(board->takeUpdates(), plan.bufferSize);
             EXPECT_EQ(updates, task.countUpdates());
-            EXPECT_EQ(stopCode, updates == plan.updates ? 0 : 200010);
+            EXPECT_EQ(stopCode, updates == plan.updates ? 0 : kWarningStoppedEarly);
             EXPECT_EQ(task.takeDoneEvents(), tCodes{0});
         }
         EXPECT_EQ(input.readRamp(200), 200u);

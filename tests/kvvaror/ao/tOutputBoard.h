@@ -1,9 +1,9 @@
 #pragma once
 
 #include "kvhostp/tPlatformClock.h"
-#include "kvhostp/tWorker.h"
 #include "support/handMade/tAOTask.h"
 #include "support/tDriverRig.h"
+#include "support/tWorker.h"
 #include "support/times.h"
 
 namespace nSylR100 {

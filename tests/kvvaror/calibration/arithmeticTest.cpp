@@ -47,7 +47,7 @@ TEST(LinearityTable, InterpolatesAndCarriesTheErrorOfItsEndsOn) {
         EXPECT_EQ(table.linearize(code, status), ideal);
     EXPECT_EQ(status.code, 0);
     table.linearize(NAN, status);
-    EXPECT_EQ(status.code, -200157);
+    EXPECT_EQ(status.code, kStatusCalibrationFailed);
 }
 
 TEST(PWMSetting, IsInWholeTicks) {

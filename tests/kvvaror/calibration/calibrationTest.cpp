@@ -1,9 +1,10 @@
 #include <numeric>
 
 #include "kvdiagp/description.h"
-#include "kvvaror/calibration/tDriftedBoard.h"
-#include "kvvarox/aiTask/tInputRig.h"
+#include "support/items.h"
 #include "support/loadedModule.h"
+#include "support/tDriftedBoard.h"
+#include "support/tInputRig.h"
 
 using namespace nTest;
 
@@ -95,14 +96,14 @@ TEST(SelfCalibration, StoresNothingThatCannotBeTrue) {
     tDriftedBoard rig;
     rig.board->setRangeError(2, 5, -0.6, 0);
     rig.board->setLogging(true);
-    EXPECT_EQ(rig.selfCalibrate(), -200545);
+    EXPECT_EQ(rig.selfCalibrate(), kStatusSelfCalibrationOutOfBounds);
     rig.board->setLogging(false);
     EXPECT_EQ(takeLastPWMValue(rig), 0);
     rig.expectUntouched();
 
     rig.drift();
     rig.weakenOutput(1, 0.02);
-    EXPECT_EQ(rig.selfCalibrate(), -200545);
+    EXPECT_EQ(rig.selfCalibrate(), kStatusSelfCalibrationOutOfBounds);
     rig.expectUntouched();
 }
 
@@ -111,10 +112,10 @@ TEST(SelfCalibration, RefusesAClippedReadingThatItUses) {
     tDriftedBoard rig;
     rig.board->setSourceErrors(0, 0);
     rig.board->setInputError(3, 0.1, 0);
-    EXPECT_EQ(rig.selfCalibrate(), -200545);
+    EXPECT_EQ(rig.selfCalibrate(), kStatusSelfCalibrationOutOfBounds);
     rig.board->setInputError(3, 0, 0);
     rig.weakenOutput(1, -0.12);
-    EXPECT_EQ(rig.selfCalibrate(), -200545);
+    EXPECT_EQ(rig.selfCalibrate(), kStatusSelfCalibrationOutOfBounds);
     rig.expectChipUntouched();
 
     rig.board->setOutputError(1, 0.08, 600);
@@ -131,7 +132,7 @@ TEST(SelfCalibration, EndsWhenSamplesAreLostAndParksTheOutputs) {
             tThreadUtility::sleep(10);
             rig.board->force(nSimulation::tFault::kAIOverflow);
         });
-        EXPECT_EQ(rig.selfCalibrate(), -201188);
+        EXPECT_EQ(rig.selfCalibrate(), kStatusCalibrationSamplesLost);
     }
     rig.expectUntouched();
 }
@@ -145,7 +146,7 @@ TEST(SelfCalibration, LeavesARunningTaskAlone) {
         ASSERT_EQ(input.commit(), 0);
         ASSERT_EQ(input.start(), 0);
         EXPECT_EQ(input.readRamp(500), 500u);
-        EXPECT_EQ(rig.selfCalibrate(), -50103);
+        EXPECT_EQ(rig.selfCalibrate(), kStatusHeldByOther);
         EXPECT_EQ(input.readRamp(500), 500u);
         rig.board->setRamp(false);
     }
@@ -156,7 +157,7 @@ TEST(SelfCalibration, LeavesARunningTaskAlone) {
         ASSERT_EQ(output.commit(), 0);
         ASSERT_EQ(output.writeRamp(2000), 0);
         ASSERT_EQ(output.start(), 0);
-        EXPECT_EQ(rig.selfCalibrate(), -50103);
+        EXPECT_EQ(rig.selfCalibrate(), kStatusHeldByOther);
         EXPECT_EQ(output.takeDoneEvents(), std::vector<i32>{0});
         EXPECT_EQ(output.checkRamp(rig.board->takeUpdates()), 2000);
     }
@@ -173,7 +174,7 @@ TEST(SelfCalibration, EndsWhenTheDeviceIsRemoved) {
                 milliseconds != 0 ? tThreadUtility::sleep(milliseconds) : awaitOutputLevel(rig);
                 rig.remove();
             });
-            EXPECT_EQ(rig.selfCalibrate(), -88709) << milliseconds;
+            EXPECT_EQ(rig.selfCalibrate(), kStatusCancelled) << milliseconds;
         }
         EXPECT_EQ(rig.start(), 0);
         rig.expectUntouched();
@@ -184,7 +185,7 @@ TEST(SelfCalibration, IsRepairedAfterALossOfPower) {
     tDriftedBoard rig;
     for (const u32 bytes : {0, 34}) {
         rig.board->breakEEPROM(bytes);
-        EXPECT_EQ(rig.selfCalibrate(), -50400);
+        EXPECT_EQ(rig.selfCalibrate(), kStatusHardwareTimeout);
         EXPECT_EQ(rig.getStoredCalibration(), rig.store);
         EXPECT_NE(rig.getChip(), rig.chip);
         EXPECT_TRUE(rig.hasChangedOnly(kOwn, kSize));
@@ -210,18 +211,18 @@ TEST(Adjustment, FindsTheReferenceThatLaterCalibrationsRestOn) {
     ASSERT_EQ(rig.adjust(), 0);
     // None of this disturbs it.
     const std::uintptr_t handle = rig.handle;
-    EXPECT_EQ(rig.open(), -224628);
-    EXPECT_EQ(rig.open(u"no"), -200110);
+    EXPECT_EQ(rig.open(), kStatusCalibrationAlreadyOpen);
+    EXPECT_EQ(rig.open(u"no"), kStatusWrongPassword);
     EXPECT_EQ(rig.handle, handle);
-    EXPECT_EQ(rig.selfCalibrate(), -224628);
-    EXPECT_EQ(rig.restore(), -224628);
+    EXPECT_EQ(rig.selfCalibrate(), kStatusCalibrationAlreadyOpen);
+    EXPECT_EQ(rig.restore(), kStatusCalibrationAlreadyOpen);
     EXPECT_GT(rig.getTime(0), rig.getTime(1));
     EXPECT_NEAR(rig.getTemperature(0), 25, 0.25);
     EXPECT_EQ(rig.call(&tDriftedBoard::tManager::setUserInformation, u"lab"), 0);
     EXPECT_EQ(rig.call(&tDriftedBoard::tManager::changePassword, u"test", u"new"), 0);
     EXPECT_EQ(rig.getUserText(), u"lab");
     EXPECT_EQ(rig.getChipFloat(kExternal + kReferenceAt), 5.0f);
-    EXPECT_EQ(rig.release(), -50103) << "the routing is still suspended";
+    EXPECT_EQ(rig.release(), kStatusHeldByOther) << "the routing is still suspended";
     ASSERT_EQ(rig.close(), 0);
     EXPECT_EQ(rig.handle, 0u);
 
@@ -254,17 +255,18 @@ TEST(Adjustment, RefusesAReferenceThatIsNotThereOrNotAccepted) {
     const struct {
         f64 told, applied;
         i32 code;
-    } kCases[] = {{6, 0, -200546},     {9.998, -9.998, -200546}, {9.998, 11, -200546},
-                  {NAN, 7.5, -200153}, {9.999, 7.5, -200153},    {5.999, 6, -200153}};
+    } kCases[] = {{6, 0, kStatusAdjustmentOutOfBounds},      {9.998, -9.998, kStatusAdjustmentOutOfBounds},
+                  {9.998, 11, kStatusAdjustmentOutOfBounds}, {NAN, 7.5, kStatusReferenceOutOfRange},
+                  {9.999, 7.5, kStatusReferenceOutOfRange},  {5.999, 6, kStatusReferenceOutOfRange}};
     for (const auto& [told, applied, code] : kCases) {
         ASSERT_EQ(rig.open(), 0);
         EXPECT_EQ(rig.adjust(told, applied), code) << told;
-        if (code == -200153) {
+        if (code == kStatusReferenceOutOfRange) {
             using tItem = nKvDiag100::tIntrinsicTypeReportable<f64>;
             const auto& report =
                 dynamic_cast<const nKvDiag100::tStatus2Description&>(*rig.last.getDescription());
-            EXPECT_EQ(report.findReportItem<tItem>(179)->getValues(), std::vector{6.0});
-            EXPECT_EQ(report.findReportItem<tItem>(180)->getValues(), std::vector{9.998});
+            EXPECT_EQ(report.findReportItem<tItem>(kItemLowLimit)->getValues(), std::vector{6.0});
+            EXPECT_EQ(report.findReportItem<tItem>(kItemHighLimit)->getValues(), std::vector{9.998});
         }
         rig.measure(0, 1);
         EXPECT_EQ(rig.close(), 0);
@@ -293,7 +295,7 @@ TEST(Adjustment, LeavesOneAreaWholeWheneverThePowerGoes) {
         ASSERT_EQ(rig.open(), 0);
         ASSERT_EQ(rig.adjust(), 0);
         rig.board->breakEEPROM(bytes);
-        EXPECT_EQ(rig.close(), -50400);
+        EXPECT_EQ(rig.close(), kStatusHardwareTimeout);
         EXPECT_EQ(rig.getStoredCalibration(), rig.store);
         if (bytes < kSize) {
             EXPECT_TRUE(rig.hasChangedOnly(kExternal, kSize));

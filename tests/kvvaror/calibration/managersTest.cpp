@@ -1,9 +1,10 @@
+#include "kvtaskp/attributeNames.h"
 #include "kvvaror/calibration/managers/remoting.h"
 #include "kvvaror/calibration/managers/tSimulatedCalibrationManager.h"
 #include "kvvaror/calibration/runtimes/tAIRuntimeManager.h"
-#include "kvvaror/calibration/tDriftedBoard.h"
 #include "kvvaror/calibration/tPrivateRuntime.h"
 #include "support/loadedModule.h"
+#include "support/tDriftedBoard.h"
 
 using namespace nTest;
 
@@ -16,15 +17,15 @@ constexpr i64 kFactoryTime = 0xDA319180;
 
 TEST(Books, KeepPasswordAndUserTextThroughARestart) {
     tDriftedBoard rig;
-    EXPECT_EQ(rig.call(&tManager::changePassword, u"test", u"fives"), -200109);
-    EXPECT_EQ(rig.call(&tManager::changePassword, u"Test", u"four"), -200110);
+    EXPECT_EQ(rig.call(&tManager::changePassword, u"test", u"fives"), kStatusPasswordTooLong);
+    EXPECT_EQ(rig.call(&tManager::changePassword, u"Test", u"four"), kStatusWrongPassword);
     EXPECT_EQ(rig.getChip(), rig.chip);
     EXPECT_EQ(rig.call(&tManager::changePassword, u"test", u"four"), 0);
-    EXPECT_EQ(rig.call(&tManager::setUserInformation, u"bench 7"), 200013);
+    EXPECT_EQ(rig.call(&tManager::setUserInformation, u"bench 7"), kWarningUserInformationCut);
     rig.restart();
     EXPECT_EQ(rig.getUserText(), u"bench");
     for (const char16_t* const wrong : {u"test", u"fou", u"four4", u""})
-        EXPECT_EQ(rig.open(wrong), -200110);
+        EXPECT_EQ(rig.open(wrong), kStatusWrongPassword);
     for (const char16_t* const right : {u"four", u"Sim-2"}) {
         EXPECT_EQ(rig.open(right), 0);
         EXPECT_EQ(rig.close(1), 0);
@@ -37,12 +38,12 @@ TEST(Books, AnswerTheSameOnEitherHost) {
         SCOPED_TRACE(host);
         tDriftedBoard rig({tModel::kR754, host});
         EXPECT_EQ(rig.getTime(0), kFactoryTime);
-        EXPECT_EQ(rig.getTime(2), -50003);
+        EXPECT_EQ(rig.getTime(2), kStatusNoSuchItem);
         EXPECT_EQ(rig.getTemperature(1), 25);
         EXPECT_EQ(rig.manager->getUserInformationMaximumLength(rig.status), 5u);
         EXPECT_EQ(rig.manager->isSelfCalibrationSupported(rig.status), 1u);
         EXPECT_EQ(rig.manager->getCalibrationInterval(rig.status), 12u);
-        EXPECT_EQ(rig.call(&tManager::setUserInformation, u"abcdef"), 200013);
+        EXPECT_EQ(rig.call(&tManager::setUserInformation, u"abcdef"), kWarningUserInformationCut);
         EXPECT_EQ(rig.getUserText(), u"abcde");
         for (const f64 degrees : {-10.25, 41.25}) {
             rig.board->setTemperature(degrees);
@@ -53,11 +54,12 @@ TEST(Books, AnswerTheSameOnEitherHost) {
         rig.setChip(rig.kOwnArea, tBytes(12));
         rig.setChip(rig.kExternalArea, tBytes(12));
         rig.restart();
-        EXPECT_EQ(rig.getTime(0), -200541);
-        EXPECT_EQ(rig.getTime(1), -200543);
+        EXPECT_EQ(rig.getTime(0), kStatusNoSelfCalibrationTime);
+        EXPECT_EQ(rig.getTime(1), kStatusNoExternalCalibrationTime);
         for (const u32 area : {0, 1}) {
             EXPECT_EQ(rig.getTemperature(area), *host != 0 ? -1 : 0);
-            EXPECT_EQ(rig.last.code, area == 0 ? -200542 : -200544);
+            EXPECT_EQ(rig.last.code, area == 0 ? kStatusNoSelfCalibrationTemperature
+                                               : kStatusNoExternalCalibrationTemperature);
         }
     }
 }
@@ -91,24 +93,24 @@ TEST(ExternalCalibration, OpensNoWindowBesideATaskThatRefusesIt) {
 
 TEST(ExternalCalibration, NeedsItsHandleAndItsContext) {
     tDriftedBoard rig;
-    EXPECT_EQ(rig.adjust(), -200112);
-    EXPECT_EQ(rig.close(), -200112);
+    EXPECT_EQ(rig.adjust(), kStatusInvalidCalibrationHandle);
+    EXPECT_EQ(rig.close(), kStatusInvalidCalibrationHandle);
     {
         const auto other = rig.hold();
-        EXPECT_EQ(rig.open(), -50103);
+        EXPECT_EQ(rig.open(), kStatusHeldByOther);
         EXPECT_EQ(rig.handle, 0u);
     }
     ASSERT_EQ(rig.open(), 0);
     std::uintptr_t wrong = rig.handle + 1;
-    EXPECT_EQ(rig.call(&tManager::closeExternalCalibration, 0, wrong), -200112);
+    EXPECT_EQ(rig.call(&tManager::closeExternalCalibration, 0, wrong), kStatusInvalidCalibrationHandle);
 
     nKvCalMgr110::tCalibrationContext context;
-    context.setU32(8962, 15856);
-    EXPECT_EQ(rig.tell(context), -50150);
-    context.setU32(10757, 14831);
-    EXPECT_EQ(rig.tell(context), -200445);
-    context.setU32(10757, 14830);
-    EXPECT_EQ(rig.tell(context), -50150);
+    context.setU32(nKvAttributes::kCalibrationDeviceKind, nKvAttributes::kCalibrationDeviceKind15856);
+    EXPECT_EQ(rig.tell(context), kStatusInconsistent);
+    context.setU32(nKvAttributes::kCalibrationContextKind, nKvAttributes::kCalibrationContextKind14830 + 1);
+    EXPECT_EQ(rig.tell(context), kStatusNoExternalCalibration);
+    context.setU32(nKvAttributes::kCalibrationContextKind, nKvAttributes::kCalibrationContextKind14830);
+    EXPECT_EQ(rig.tell(context), kStatusInconsistent);
     EXPECT_EQ(rig.close(1), 0);
     rig.expectUntouched();
 }
@@ -127,7 +129,7 @@ TEST(ExternalCalibration, CollectsNoDataPoints) {
     collector.endCollection(statuses[4]);
     EXPECT_EQ(collector.getDataPointCount(statuses[5]), 0u);
     for (const nKvDiag100::tStatus2& status : statuses)
-        EXPECT_EQ(status.code, -50150);
+        EXPECT_EQ(status.code, kStatusInconsistent);
     EXPECT_EQ(rig.close(1), 0);
     rig.expectUntouched();
 }
@@ -138,14 +140,14 @@ TEST(SimulatedDevice, GetsAManagerThatTouchesNothing) {
     EXPECT_EQ(rig.query<nKvCalMgr100::iCalibrationManagerBroker>()->getCalibrationManager(rig.status),
               rig.manager);
     EXPECT_EQ(rig.selfCalibrate(), 0);
-    EXPECT_EQ(rig.close(), -200112);
+    EXPECT_EQ(rig.close(), kStatusInvalidCalibrationHandle);
     EXPECT_EQ(rig.open(u"any"), 0);
-    EXPECT_EQ(rig.open(), -224628);
+    EXPECT_EQ(rig.open(), kStatusCalibrationAlreadyOpen);
     EXPECT_EQ(rig.adjust(), 0);
     EXPECT_EQ(rig.close(), 0);
     EXPECT_EQ(rig.restore(), 0);
     EXPECT_EQ(rig.call(&tManager::changePassword, u"", u"fives"), 0);
-    EXPECT_EQ(rig.call(&tManager::changePassword, u"", u"sixsix"), -200109);
+    EXPECT_EQ(rig.call(&tManager::changePassword, u"", u"sixsix"), kStatusPasswordTooLong);
     EXPECT_EQ(rig.call(&tManager::setUserInformation, u"lab"), 0);
     EXPECT_EQ(rig.getUserText(), u"");
     EXPECT_EQ(rig.getTime(0), 0);
@@ -156,14 +158,14 @@ TEST(SimulatedDevice, GetsAManagerThatTouchesNothing) {
 
 TEST(Remoting, OffersNoExternalCalibration) {
     tDriftedBoard rig({tModel::kR784, "target"});
-    EXPECT_EQ(rig.open(), -50256);
-    EXPECT_EQ(rig.close(), -50256);
-    EXPECT_EQ(rig.restore(), -50256);
-    EXPECT_EQ(rig.call(&tManager::changePassword, u"test", u"new"), -50256);
+    EXPECT_EQ(rig.open(), kStatusNotSupported);
+    EXPECT_EQ(rig.close(), kStatusNotSupported);
+    EXPECT_EQ(rig.restore(), kStatusNotSupported);
+    EXPECT_EQ(rig.call(&tManager::changePassword, u"test", u"new"), kStatusNotSupported);
 
     nSylR100::tRemotingCalibrationManager unattached;
     EXPECT_EQ(unattached.getCalibrationInterval(rig.status), 0xFFFFFFFF);
-    EXPECT_EQ(rig.takeCode(), -50150);
+    EXPECT_EQ(rig.takeCode(), kStatusInconsistent);
 }
 
 TEST(Remoting, TrustsNothingThatIsSentToTheBoardsHost) {
@@ -175,10 +177,14 @@ TEST(Remoting, TrustsNothingThatIsSentToTheBoardsHost) {
         u32 code;
         i32 inSize, outSize, expected;
     } kCases[] = {
-        {kManager, 510, kNone, kNone, 0},      {kManager, 511, 4, 4, -50256},
-        {kManager, 502, kNone, 16, -50004},    {kManager, 503, 3, 8, -50150},
-        {kManager, 506, kNone, kNone, -50004}, {kManager, 506, kNone, 3, -50150},
-        {kManager, 513, 8, kNone, -50150},     {"nSylR100::tNetworkVersion", 506, kNone, 4, -89000},
+        {kManager, 510, kNone, kNone, 0},
+        {kManager, 511, 4, 4, kStatusNotSupported},
+        {kManager, 502, kNone, 16, kStatusObjectMissing},
+        {kManager, 503, 3, 8, kStatusInconsistent},
+        {kManager, 506, kNone, kNone, kStatusObjectMissing},
+        {kManager, 506, kNone, 3, kStatusInconsistent},
+        {kManager, 513, 8, kNone, kStatusInconsistent},
+        {"nSylR100::tNetworkVersion", 506, kNone, 4, kStatusWrongClass},
     };
     for (const auto& [className, code, inSize, outSize, expected] : kCases) {
         nSylR100::tRemotingCalibrationManagerSettings settings;
@@ -218,7 +224,7 @@ TEST(Remoting, TrustsNoLengthThatComesBack) {
         "nSylR100::tRemotingCalibrationManagerSupervisor", nKvBroker100::createBrokerObject<tLyingSupervisor>,
         nKvBroker100::destroyBrokerObject, nKvBroker100::getClassToken<tLyingSupervisor>());
     std::u16string text;
-    EXPECT_EQ(rig.call(&tManager::getUserInformation, text), -50150);
+    EXPECT_EQ(rig.call(&tManager::getUserInformation, text), kStatusInconsistent);
     EXPECT_EQ(std::exchange(tLyingSupervisor::codes, {}), std::vector<u32>{506});
 }
 
@@ -232,7 +238,7 @@ TEST(AIRuntimeManager, AveragesBurstsOfAnyLengthByDMAOrByInterrupts) {
         record.hasDMA = hasDMA;
         nSylR100::tAIRuntimeManager inputs({"", rig.kGUID, &descriptor});
         inputs.read(rig.status);
-        EXPECT_EQ(rig.takeCode(), -223748);
+        EXPECT_EQ(rig.takeCode(), kStatusWrongState);
         const u32 channels[] = {0, 1, 3};
         const u8* buffer = nullptr;
         for (const u32 samples : {2, 1001, 10}) {
@@ -262,8 +268,8 @@ TEST(TemperatureSensorSupervisor, AnswersOneReadingAtMost) {
     };
     EXPECT_EQ(ask(256, 0, 4), 0);
     EXPECT_EQ(ask(256, 0xFFFFFFFF, 8), 1);
-    EXPECT_EQ(ask(256, 1, 7), -50150);
-    EXPECT_EQ(ask(1, 1, 8), -50256);
+    EXPECT_EQ(ask(256, 1, 7), kStatusInconsistent);
+    EXPECT_EQ(ask(1, 1, 8), kStatusNotSupported);
 }
 
 }  // namespace

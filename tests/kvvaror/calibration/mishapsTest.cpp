@@ -1,11 +1,11 @@
 #include "kvroute2p/routing.h"
 #include "kvvaror/calibration/runtimes/tAIRuntimeManager.h"
-#include "kvvaror/calibration/tDriftedBoard.h"
 #include "kvvaror/driver/driverQueries.h"
 #include "kvvaror/eeprom/eepromExports.h"
 #include "support/allocations.h"
 #include "support/loadedModule.h"
 #include "support/refusals.h"
+#include "support/tDriftedBoard.h"
 #include "support/tShortBursts.h"
 
 using namespace nTest;
@@ -17,12 +17,12 @@ TEST(Mishaps, ABoardWithADamagedHeaderHasNoBooks) {
     tDriftedBoard rig;
     rig.setChip(34, {0, 11});
     rig.restart();
-    EXPECT_EQ(rig.open(u""), -200152);
-    EXPECT_EQ(rig.close(), -200112);
-    EXPECT_EQ(rig.call(&tDriftedBoard::tManager::changePassword, u"", u"new"), -200152);
-    EXPECT_EQ(rig.restore(), -200152);
-    EXPECT_EQ(rig.selfCalibrate(), -200152);
-    EXPECT_EQ(rig.getTime(0), -200152);
+    EXPECT_EQ(rig.open(u""), kStatusBoardMemoryFault);
+    EXPECT_EQ(rig.close(), kStatusInvalidCalibrationHandle);
+    EXPECT_EQ(rig.call(&tDriftedBoard::tManager::changePassword, u"", u"new"), kStatusBoardMemoryFault);
+    EXPECT_EQ(rig.restore(), kStatusBoardMemoryFault);
+    EXPECT_EQ(rig.selfCalibrate(), kStatusBoardMemoryFault);
+    EXPECT_EQ(rig.getTime(0), kStatusBoardMemoryFault);
     rig.expectUntouched();
 }
 
@@ -35,13 +35,16 @@ TEST(Mishaps, AnAreaThatCannotBeTrueIsNeitherWrittenNorCopied) {
         i32 (tCalibrationRig::*operation)();
         i32 code;
     } kCases[] = {
-        {25, 0, &tCalibrationRig::restore, -200152},        // the area in use begins at 0
-        {64, 6, &tCalibrationRig::selfCalibrate, -200152},  // six inputs, which no area has room for
-        {23, 112, &tCalibrationRig::restore, -50150},       // the external area is too short for four
-        {24, 1, &tCalibrationRig::selfCalibrate, -200152},  // the area in use is the external one
-        {25, 192, &tCalibrationRig::restore, -200152},      // or reaches into it
-        {24, 2, &tCalibrationRig::restore, -200152},        // or lies on the board's register constants
-        {31, 138, &tCalibrationRig::restore, -200152},      // the user's text reaches into it
+        {25, 0, &tCalibrationRig::restore, kStatusBoardMemoryFault},  // the area in use begins at 0
+        {64, 6, &tCalibrationRig::selfCalibrate,
+         kStatusBoardMemoryFault},                                  // six inputs, which no area has room for
+        {23, 112, &tCalibrationRig::restore, kStatusInconsistent},  // the external area is too short for four
+        {24, 1, &tCalibrationRig::selfCalibrate,
+         kStatusBoardMemoryFault},                                      // the area in use is the external one
+        {25, 192, &tCalibrationRig::restore, kStatusBoardMemoryFault},  // or reaches into it
+        {24, 2, &tCalibrationRig::restore,
+         kStatusBoardMemoryFault},  // or lies on the board's register constants
+        {31, 138, &tCalibrationRig::restore, kStatusBoardMemoryFault},  // the user's text reaches into it
     };
     for (const auto& [address, value, operation, code] : kCases) {
         SCOPED_TRACE(address);
@@ -84,7 +87,7 @@ TEST(Mishaps, AnAdjustmentDoesNotOutliveItsDriver) {
             rig.client->reset(rig.status);
         else
             ASSERT_EQ(rig.start(), 0);
-        EXPECT_EQ(rig.close(), -88709);
+        EXPECT_EQ(rig.close(), kStatusCancelled);
         rig.expectUntouched();
     }
 }
@@ -124,7 +127,7 @@ TEST(Mishaps, RemovalDuringTheCommitLeavesBothAreasWhole) {
                 tThreadUtility::sleep(1);
             rig.remove();
         });
-        EXPECT_EQ(rig.close(), -88709);
+        EXPECT_EQ(rig.close(), kStatusCancelled);
     }
     EXPECT_TRUE(rig.hasChangedOnly(rig.kExternalArea, rig.kAreaSize));
     ASSERT_EQ(rig.start(), 0);
@@ -147,7 +150,7 @@ TEST(Mishaps, ABurstThatEndsEarlyHasNoAverage) {
     inputs.configureChannel({.divisor = 83, .samples = 100}, 0, rig.status);
     f64 mean = 7;
     inputs.readAverages({&mean, 1}, rig.status);
-    EXPECT_EQ(rig.takeCode(), -201188);
+    EXPECT_EQ(rig.takeCode(), kStatusCalibrationSamplesLost);
     EXPECT_EQ(mean, 7);
 }
 

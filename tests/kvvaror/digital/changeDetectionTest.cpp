@@ -1,4 +1,5 @@
 #include "kvrtp/scheduler.h"
+#include "kvvaror/digital/tChangeDetectionSup.h"
 #include "kvvaror/settings/tarselSettings.h"
 #include "tDigitalBoard.h"
 
@@ -31,10 +32,10 @@ class tDetectionTask : public tDigitalTask {
         file(kTimedLoop, timedLoop, "nKvSync100::tSchedulerActionSupervisor");
         file(kDetector, detector, "nSylR100::tChangeDetectionSup");
         const i32 code = bringUp();
-        return code != 0 ? code : control(kDetector, 1);
+        return code != 0 ? code : control(kDetector, nKvRt100::kControlCommit);
     }
-    i32 start() { return control(kDetector, 2); }
-    i32 stop() { return control(kDetector, 3); }
+    i32 start() { return control(kDetector, nKvRt100::kControlStart); }
+    i32 stop() { return control(kDetector, nKvRt100::kControlStop); }
     tReading read(u32 samples, u32 timeout = 5, const u8* mask = nullptr) {
         return readFrom(kDetector, samples, 3, timeout, mask);
     }
@@ -61,13 +62,13 @@ class ChangeDetection : public testing::Test, protected tDigitalBoard {
         set(tLines::kPort, 2, false);
     }
 
-    const tReading kNothing{{}, -200474};
+    const tReading kNothing{{}, kStatusTimeout};
     tDetectionTask task;
 };
 
 TEST_F(ChangeDetection, GivesOneSampleOfThatMomentForEachEdgeAskedFor) {
     ASSERT_EQ(task.commit(), 0);
-    EXPECT_EQ(tStaticTask(kDevice, kPortSupervisor, 0, 0x1, 0).commit(), -50103)
+    EXPECT_EQ(tStaticTask(kDevice, kPortSupervisor, 0, 0x1, 0).commit(), kStatusHeldByOther)
         << "the latched lines are the port's";
     pulseLine2();
     ASSERT_EQ(task.start(), 0);
@@ -79,7 +80,7 @@ TEST_F(ChangeDetection, GivesOneSampleOfThatMomentForEachEdgeAskedFor) {
 
     set(tLines::kPort, 2, true);
     set(tLines::kPort, 7, false);
-    EXPECT_EQ(task.read(2), (tReading{{0x84, 0x08, 0x02}, -200474}));
+    EXPECT_EQ(task.read(2), (tReading{{0x84, 0x08, 0x02}, kStatusTimeout}));
     EXPECT_EQ(task.awaitFire(), 0);
     set(tLines::kPort, 2, false);
     EXPECT_EQ(task.read(1), kNothing);
@@ -89,7 +90,7 @@ TEST_F(ChangeDetection, GivesOneSampleOfThatMomentForEachEdgeAskedFor) {
     const u8 mask[] = {0xFF, 0xFF, 0x00};
     EXPECT_EQ(task.read(1, 0, mask), (tReading{{0x01, 0x00, 0x00}, 0}));
     EXPECT_EQ(task.awaitFire(), 1);
-    EXPECT_EQ(task.ask(task.kDetector, 256), 0);
+    EXPECT_EQ(task.ask(task.kDetector, tChangeDetectionSup::kControlTakeMissedChange), 0);
 
     pulseLine2();
     EXPECT_EQ(task.stop(), 0);
@@ -106,12 +107,13 @@ TEST_F(ChangeDetection, TellsOnceOfAMissedChange) {
     pulseLine2();
     set(tLines::kPort, 0, true);
     pulseLine2();
-    EXPECT_EQ(task.read(2), (tReading{{0x05, 0, 0}, -200474}));
-    EXPECT_EQ(task.control(task.kDetector, 256), -50004);
-    EXPECT_EQ(task.ask(task.kDetector, 256), 1);
-    EXPECT_EQ(task.ask(task.kDetector, 256), 0);
+    EXPECT_EQ(task.read(2), (tReading{{0x05, 0, 0}, kStatusTimeout}));
+    EXPECT_EQ(task.control(task.kDetector, tChangeDetectionSup::kControlTakeMissedChange),
+              kStatusObjectMissing);
+    EXPECT_EQ(task.ask(task.kDetector, tChangeDetectionSup::kControlTakeMissedChange), 1);
+    EXPECT_EQ(task.ask(task.kDetector, tChangeDetectionSup::kControlTakeMissedChange), 0);
     pulseLine2();
-    EXPECT_EQ(task.read(2, 0), (tReading{{0x05, 0, 0}, -200474}));  // no time for a second one
+    EXPECT_EQ(task.read(2, 0), (tReading{{0x05, 0, 0}, kStatusTimeout}));  // no time for a second one
 }
 
 TEST_F(ChangeDetection, TellsOfAChangeThatTheBoardHasLost) {
@@ -119,11 +121,11 @@ TEST_F(ChangeDetection, TellsOfAChangeThatTheBoardHasLost) {
     board->setInterruptLatency(10'000'000);
     pulseLine2();
     pulseLine2();
-    EXPECT_EQ(task.read(2, 50), (tReading{{0, 0, 0}, -200474}));
-    EXPECT_EQ(task.ask(task.kDetector, 256), 1);
+    EXPECT_EQ(task.read(2, 50), (tReading{{0, 0, 0}, kStatusTimeout}));
+    EXPECT_EQ(task.ask(task.kDetector, tChangeDetectionSup::kControlTakeMissedChange), 1);
     pulseLine2();
     EXPECT_EQ(task.read(1, 50).code, 0);
-    EXPECT_EQ(task.ask(task.kDetector, 256), 0);
+    EXPECT_EQ(task.ask(task.kDetector, tChangeDetectionSup::kControlTakeMissedChange), 0);
 }
 
 // Each edge comes when the reader has just taken the sample of the last one.
@@ -143,16 +145,16 @@ TEST_F(ChangeDetection, EdgesFromAnotherThreadNeverLeaveTheReaderAsleep) {
         ASSERT_EQ(task.read(1, 100), (tReading{{0x04, 0, 0}, 0})) << edge;
         taken->signal(nullptr);
     }
-    EXPECT_EQ(task.ask(task.kDetector, 256), 0);
+    EXPECT_EQ(task.ask(task.kDetector, tChangeDetectionSup::kControlTakeMissedChange), 0);
 }
 
 TEST_F(ChangeDetection, ABlockedReadEndsWithWhatItHas) {
-    for (const i32 code : {-200278, -88709}) {
+    for (const i32 code : {kStatusRunHasEnded, kStatusCancelled}) {
         ASSERT_EQ(task.commit(), 0);
         ASSERT_EQ(task.start(), 0);
         const tWorker reader([&] { EXPECT_EQ(task.read(2, kWaitForever), (tReading{{0x04, 0, 0}, code})); });
         pulseLine2();
-        EXPECT_EQ(code == -88709 ? task.cancel() : task.stop(), 0);
+        EXPECT_EQ(code == kStatusCancelled ? task.cancel() : task.stop(), 0);
         EXPECT_EQ(task.takeEvents(), kDone);
     }
 }
@@ -160,7 +162,9 @@ TEST_F(ChangeDetection, ABlockedReadEndsWithWhatItHas) {
 TEST_F(ChangeDetection, ARemovalEndsABlockedRead) {
     ASSERT_EQ(task.commit() | task.start(), 0);
     {
-        const tWorker reader([&] { EXPECT_EQ(task.read(1, kWaitForever), (tReading{{}, -88709})); });
+        const tWorker reader([&] {
+            EXPECT_EQ(task.read(1, kWaitForever), (tReading{{}, kStatusCancelled}));
+        });
         tThreadUtility::sleep(1);
         EXPECT_EQ(driver.stop(), 0);
     }
@@ -171,14 +175,14 @@ TEST_F(ChangeDetection, ARemovalEndsABlockedRead) {
 
 TEST_F(ChangeDetection, WithoutAStreamOnlyTheTimedLoopHearsOfIt) {
     task.detector.sampleWidth = 0;
-    EXPECT_EQ(task.commit(), -50150);
+    EXPECT_EQ(task.commit(), kStatusInconsistent);
     task.detector.changeDetectionMode = 1;
     ASSERT_EQ(task.commit(), 0);
     ASSERT_EQ(task.start(), 0);
     pulseLine2();
     EXPECT_EQ(task.awaitFire(), 0);
-    EXPECT_EQ(task.read(1), (tReading{{}, -224629}));
-    EXPECT_EQ(task.control(task.kDetector, 4), 0) << "while it runs";
+    EXPECT_EQ(task.read(1), (tReading{{}, kStatusNoLinePrimitive}));
+    EXPECT_EQ(task.control(task.kDetector, nKvRt100::kControlUncommit), 0) << "while it runs";
     pulseLine2();
     EXPECT_EQ(task.awaitFire(), -1);
     EXPECT_EQ(task.takeEvents(5), tEvents());
@@ -190,12 +194,12 @@ TEST_F(ChangeDetection, StopsALinkedDMATap) {
     task.detector.dmaTapSupervisorID = input.kTap;
     ASSERT_EQ(input.file(input.kDetector, task.detector, "nSylR100::tChangeDetectionSup"), 0);
     ASSERT_EQ(input.commit(), 0);
-    ASSERT_EQ(input.control(input.kDetector, 1), 0);
+    ASSERT_EQ(input.control(input.kDetector, nKvRt100::kControlCommit), 0);
     ASSERT_EQ(input.start(), 0);
-    ASSERT_EQ(input.control(input.kDetector, 2), 0);
+    ASSERT_EQ(input.control(input.kDetector, nKvRt100::kControlStart), 0);
     board->clock(nSimulation::tClock::kDI, 3);
-    EXPECT_EQ(input.control(input.kDetector, 3), 0);
-    EXPECT_EQ(input.read(5), (tReading{tBytes(3), -200278}));
+    EXPECT_EQ(input.control(input.kDetector, nKvRt100::kControlStop), 0);
+    EXPECT_EQ(input.read(5), (tReading{tBytes(3), kStatusRunHasEnded}));
     EXPECT_EQ(input.stop(), 0);
     EXPECT_EQ(input.takeEvents(), kDone);
 }

@@ -54,8 +54,8 @@ class Correlated : public testing::Test, protected tDigitalBoard {
         EXPECT_EQ(input.takeEvents(), kDone);
         EXPECT_EQ(output.takeEvents(), kDone);
         EXPECT_EQ(board->takeDigitalOutput(), pattern);
-        EXPECT_EQ(input.read(1), (tReading{{}, -200278}));
-        EXPECT_EQ(output.write(pattern), (tWriting{0, -200288}));
+        EXPECT_EQ(input.read(1), (tReading{{}, kStatusRunHasEnded}));
+        EXPECT_EQ(output.write(pattern), (tWriting{0, kStatusGenerationHasEnded}));
         EXPECT_EQ(output.stop(), 0);
         EXPECT_EQ(input.stop(), 0);
         EXPECT_EQ(output.takeEvents(1), tEvents());

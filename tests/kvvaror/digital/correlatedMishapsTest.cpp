@@ -13,7 +13,7 @@ TEST_F(Correlated, NobodyReads) {
         tCorrelatedTask output(kDevice, {.isOutput = true, .total = 6000}),
             input(kDevice, {.way = way, .bufferSize = 3000});
         const tBytes pattern = makePattern(6000), echo = echoOf(pattern, 0);
-        const i32 code = way == kByDMA ? -200010 : -200222;
+        const i32 code = way == kByDMA ? kStatusFIFOOverflow : kStatusSamplesRefused;
         ASSERT_EQ(output.commit(), 0);
         ASSERT_EQ(input.commit(), 0);
         ASSERT_EQ(output.write(pattern).code, 0);
@@ -46,8 +46,9 @@ TEST_F(Correlated, NobodyWrites) {
         tick(3100);
         const tBytes putOut = board->takeDigitalOutput();
         EXPECT_EQ(putOut, firstOf(pattern, way == kByDMA ? 3000 : putOut.size()));
-        EXPECT_EQ(output.stop(), 200010);
-        EXPECT_EQ(output.takeEvents(), failedWith(way == kByDMA ? -200016 : -200290));
+        EXPECT_EQ(output.stop(), kWarningStoppedEarly);
+        EXPECT_EQ(output.takeEvents(),
+                  failedWith(way == kByDMA ? kStatusFIFOUnderflow : kStatusNoSamplesToGenerate));
         expectEcho(output, input, 1);
     }
 }
@@ -58,11 +59,11 @@ TEST_F(Correlated, ABufferThatIsShortBeforeTheStartFailsIt) {
     ASSERT_EQ(output.commit(), 0);
     ASSERT_EQ(input.commit(), 0);
     ASSERT_EQ(output.write(makePattern(10)).code, 0);
-    EXPECT_EQ(output.control(output.kTap, 4100), 0);
-    EXPECT_EQ(output.control(output.kFIFO, 4100), 0);
+    EXPECT_EQ(output.control(output.kTap, nKvRt100::kControlArm), 0);
+    EXPECT_EQ(output.control(output.kFIFO, nKvRt100::kControlArm), 0);
     tThreadUtility::sleep(1);
-    EXPECT_EQ(output.control(output.kStream, 2), 0);
-    EXPECT_EQ(output.control(output.kTap, 2), -200290);
+    EXPECT_EQ(output.control(output.kStream, nKvRt100::kControlStart), 0);
+    EXPECT_EQ(output.control(output.kTap, nKvRt100::kControlStart), kStatusNoSamplesToGenerate);
     EXPECT_EQ(output.stop(), 0);
     output.takeEvents();
     expectEcho(output, input, 1);
@@ -74,12 +75,12 @@ TEST_F(Correlated, FaultsOfTheBoardAndEarlyStops) {
         std::optional<tFault> fault;
         i32 code;
     };
-    constexpr tCase kCases[] = {{false, tFault::kDIOverrun, -200715},
-                                {true, tFault::kDOOverrun, -200716},
-                                {false, tFault::kDIOverflow, -200010},
-                                {true, tFault::kDOUnderflow, -200016},
-                                {false, {}, 200010},
-                                {true, {}, 200010}};
+    constexpr tCase kCases[] = {{false, tFault::kDIOverrun, kStatusDigitalInputOverrun},
+                                {true, tFault::kDOOverrun, kStatusDigitalOutputOverrun},
+                                {false, tFault::kDIOverflow, kStatusFIFOOverflow},
+                                {true, tFault::kDOUnderflow, kStatusFIFOUnderflow},
+                                {false, {}, kWarningStoppedEarly},
+                                {true, {}, kWarningStoppedEarly}};
     for (const tWay way : kBufferedWays) {
         tCorrelatedTask output(kDevice, {.isOutput = true, .way = way, .total = 1100}),
             input(kDevice, {.way = way, .total = 1100});
@@ -97,7 +98,7 @@ TEST_F(Correlated, FaultsOfTheBoardAndEarlyStops) {
                 board->force(*fault);
                 EXPECT_EQ(task.takeEvents(), failedWith(code));
             }
-            EXPECT_EQ(task.stop(), 200010);
+            EXPECT_EQ(task.stop(), kWarningStoppedEarly);
             EXPECT_EQ(task.stop(), 0);
             EXPECT_EQ(task.takeEvents(20), fault ? tEvents() : kDone);
             if (!isOutput) {
@@ -114,12 +115,14 @@ TEST_F(Correlated, AnInterruptThatWouldNotEndEndsTheRun) {
         output(kDevice, {.isOutput = true, .way = kByInterruptAtEach, .fifoSize = 256});
     ASSERT_EQ(input.commit() | input.start(), 0);
     board->clock(nSimulation::tClock::kDI, 1000);
-    EXPECT_EQ(input.read(1000), (tReading{tBytes(512), -200322}));
+    EXPECT_EQ(input.read(1000), (tReading{tBytes(512), kStatusTooMuchAtOnce}));
 
     ASSERT_EQ(output.commit() | output.write(makePattern(3000)).code, 0);
-    ASSERT_EQ(output.control(output.kTap, 4100) | output.control(output.kFIFO, 4100), 0);
+    ASSERT_EQ(output.control(output.kTap, nKvRt100::kControlArm) |
+                  output.control(output.kFIFO, nKvRt100::kControlArm),
+              0);
     tThreadUtility::sleep(1);
-    EXPECT_EQ(output.control(output.kTap, 2), -200322);
+    EXPECT_EQ(output.control(output.kTap, nKvRt100::kControlStart), kStatusTooMuchAtOnce);
 }
 
 // Nothing is served while the edges come: the FIFO overflows, but behind the last sample that is wanted.
@@ -150,7 +153,8 @@ TEST_F(Correlated, AStopOfAnOutputIsEarlyOnlyWhenASampleIsLeft) {
                 });
                 code = output.stop();
             }
-            EXPECT_EQ(code, board->takeDigitalOutput().size() == 10 ? 0 : 200010) << way << ", " << delay;
+            EXPECT_EQ(code, board->takeDigitalOutput().size() == 10 ? 0 : kWarningStoppedEarly)
+                << way << ", " << delay;
         }
     }
 }
@@ -169,7 +173,7 @@ TEST_F(Correlated, AStopRightAfterTheLastSampleOfAnInputIsNotEarly) {
     busy.post();
     board->clock(nSimulation::tClock::kDI, 10);
     EXPECT_EQ(input.stop(), 0);
-    EXPECT_EQ(input.read(11), (tReading{tBytes(10), -200278}));
+    EXPECT_EQ(input.read(11), (tReading{tBytes(10), kStatusRunHasEnded}));
     busy.close();
 }
 
@@ -193,7 +197,7 @@ TEST_F(Correlated, NothingFromBehindAGapIsReadHoweverLateTheInterrupt) {
         tick(500);
         const tReading rest = input.read(9000, 50);
         got.insert(got.end(), rest.bytes.begin(), rest.bytes.end());
-        EXPECT_EQ(rest.code, isOverrun ? -200715 : -200010);
+        EXPECT_EQ(rest.code, isOverrun ? kStatusDigitalInputOverrun : kStatusFIFOOverflow);
         EXPECT_EQ(got, firstOf(echo, got.size()));
         EXPECT_LE(got.size(), beforeGap);
         EXPECT_GE(got.size(), isOverrun ? 500u : 3000u);
@@ -213,7 +217,7 @@ TEST_F(Correlated, ALateBusLosesNoInputThatTheFIFOHoldsAndTellsOfAllElse) {
         tThreadUtility::sleep(2);
         board->clock(nSimulation::tClock::kDI, 1000);
         const tReading got = input.read(3000);
-        EXPECT_EQ(got.code, edgesInStall == 2047 ? 0 : -200010);
+        EXPECT_EQ(got.code, edgesInStall == 2047 ? 0 : kStatusFIFOOverflow);
         EXPECT_TRUE(got.code == 0 ? got.bytes.size() == 3000 : got.bytes.size() <= 2047) << got.bytes.size();
     }
 }
@@ -267,7 +271,7 @@ TEST_F(Correlated, AnOutputShorterThanARequestTellsOfAnUnderflowToo) {
     tick(11);
     output.write(makePattern(10));
     tick(10);
-    EXPECT_EQ(output.takeEvents(), failedWith(-200016));
+    EXPECT_EQ(output.takeEvents(), failedWith(kStatusFIFOUnderflow));
 }
 
 TEST_F(Correlated, AnUnderflowIsNoCleanEndHoweverLateTheInterrupt) {
@@ -280,7 +284,7 @@ TEST_F(Correlated, AnUnderflowIsNoCleanEndHoweverLateTheInterrupt) {
     ASSERT_EQ(output.write(makePattern(100)).code, 0);
     tThreadUtility::sleep(1);
     tick(100);
-    EXPECT_EQ(output.takeEvents(), failedWith(-200016));
+    EXPECT_EQ(output.takeEvents(), failedWith(kStatusFIFOUnderflow));
 }
 
 TEST_F(Correlated, AnOutputThatEndsBeforeTheInterruptOfItsFaultStillTellsOfIt) {
@@ -290,10 +294,10 @@ TEST_F(Correlated, AnOutputThatEndsBeforeTheInterruptOfItsFaultStillTellsOfIt) {
         u32 edgesAfter;  // to the last sample, or one beyond it
         i32 code;
     };
-    constexpr tCase kCases[] = {{0, tFault::kDOUnderflow, 0, -200016},
-                                {0, tFault::kDOOverrun, 0, -200716},
-                                {100, tFault::kDOOverrun, 50, -200716},
-                                {100, tFault::kDOOverrun, 51, -200716}};
+    constexpr tCase kCases[] = {{0, tFault::kDOUnderflow, 0, kStatusFIFOUnderflow},
+                                {0, tFault::kDOOverrun, 0, kStatusDigitalOutputOverrun},
+                                {100, tFault::kDOOverrun, 50, kStatusDigitalOutputOverrun},
+                                {100, tFault::kDOOverrun, 51, kStatusDigitalOutputOverrun}};
     for (const tWay way : kBufferedWays) {
         for (const auto& [total, fault, edgesAfter, code] : kCases) {
             SCOPED_TRACE(testing::Message() << "way " << way << ", " << code << ", edges " << edgesAfter);
@@ -316,20 +320,20 @@ TEST_F(Correlated, AnOutputThatEndsBeforeTheInterruptOfItsFaultStillTellsOfIt) {
 TEST_F(Correlated, CodesOutOfOrderAreRefused) {
     tCorrelatedTask input(kDevice, {.way = kByDMA}), demand(kDevice, {.isOutput = true, .way = kOnDemand});
     ASSERT_EQ(input.deploy(), 0);
-    EXPECT_EQ(input.control(input.kTap, 1), -50004);
+    EXPECT_EQ(input.control(input.kTap, nKvRt100::kControlCommit), kStatusObjectMissing);
     tStatus2 status;
     input.runtime->reserve(status);
     board->setLogging(true);
-    EXPECT_EQ(input.control(input.kTap, 4100), -50004) << "no channel yet";
+    EXPECT_EQ(input.control(input.kTap, nKvRt100::kControlArm), kStatusObjectMissing) << "no channel yet";
     EXPECT_EQ(board->takeLog().size(), 0u);
     board->setLogging(false);
     ASSERT_EQ(input.commit(), 0);
-    EXPECT_EQ(input.control(input.kTap, 2), -223748);
-    EXPECT_EQ(input.control(input.kFIFO, 2), -50256);
-    EXPECT_EQ(input.deploy(), -223748);
+    EXPECT_EQ(input.control(input.kTap, nKvRt100::kControlStart), kStatusWrongState);
+    EXPECT_EQ(input.control(input.kFIFO, nKvRt100::kControlStart), kStatusNotSupported);
+    EXPECT_EQ(input.deploy(), kStatusWrongState);
     ASSERT_EQ(demand.commit(), 0);
-    EXPECT_EQ(demand.control(demand.kTap, 4100), -50256);
-    EXPECT_EQ(demand.write(tBytes{1}), (tWriting{0, -200288})) << "the start would drop it";
+    EXPECT_EQ(demand.control(demand.kTap, nKvRt100::kControlArm), kStatusNotSupported);
+    EXPECT_EQ(demand.write(tBytes{1}), (tWriting{0, kStatusGenerationHasEnded})) << "the start would drop it";
 }
 
 // ---- From another thread
@@ -350,8 +354,11 @@ TEST_F(Correlated, ACancelOrARemovalWakesEveryBlockedCall) {
             ASSERT_EQ(output.start(), 0);
             ASSERT_EQ(input.start(), 0);
             {
-                const tWorker reader([&] { EXPECT_EQ(input.read(1, kWaitForever), (tReading{{}, -88709})); });
-                const tWorker writer([&] { EXPECT_EQ(output.write(pattern, kWaitForever).code, -88709); });
+                const tWorker reader([&] {
+                    EXPECT_EQ(input.read(1, kWaitForever), (tReading{{}, kStatusCancelled}));
+                });
+                const tWorker writer(
+                    [&] { EXPECT_EQ(output.write(pattern, kWaitForever).code, kStatusCancelled); });
                 tThreadUtility::sleep(1);
                 EXPECT_EQ(isRemoved ? driver.stop() : std::min(input.cancel(), output.cancel()), 0);
             }
@@ -375,7 +382,7 @@ TEST_F(Correlated, TheRestOfAWriteOnDemandStaysOutOfTheNextRun) {
     output.stop();
     ASSERT_EQ(output.start(), 0);
     EXPECT_EQ(stream.continueWrite(2, 10, pattern.data(), status), 0u);
-    EXPECT_EQ(status.code, -200288);
+    EXPECT_EQ(status.code, kStatusGenerationHasEnded);
 }
 
 TEST_F(Correlated, AStopEndsAReadThatWaitsOnDemand) {
@@ -383,9 +390,11 @@ TEST_F(Correlated, AStopEndsAReadThatWaitsOnDemand) {
     ASSERT_EQ(input.commit(), 0);
     ASSERT_EQ(input.start(), 0);
     tick(2);
-    const tWorker reader([&] { EXPECT_EQ(input.read(10, kWaitForever), (tReading{{0, 0}, -200278})); });
+    const tWorker reader([&] {
+        EXPECT_EQ(input.read(10, kWaitForever), (tReading{{0, 0}, kStatusRunHasEnded}));
+    });
     tThreadUtility::sleep(1);
-    EXPECT_EQ(input.stop(), 200010);
+    EXPECT_EQ(input.stop(), kWarningStoppedEarly);
     EXPECT_EQ(input.takeEvents(), kDone);
 }
 
@@ -412,8 +421,8 @@ TEST_F(Correlated, AStopMeetsThePollAndTheDeferredStage) {
             board->clock(nSimulation::tClock::kDO, edges);
             if (isFaulty)
                 board->force(tFault::kDOOverrun);
-            EXPECT_EQ(output.stop(), edges < 2 ? 200010 : 0);
-            EXPECT_EQ(output.takeEvents(5), isFaulty ? failedWith(-200716) : kDone);
+            EXPECT_EQ(output.stop(), edges < 2 ? kWarningStoppedEarly : 0);
+            EXPECT_EQ(output.takeEvents(5), isFaulty ? failedWith(kStatusDigitalOutputOverrun) : kDone);
         }
     }
 }

@@ -166,26 +166,26 @@ TEST_F(Correlated, AFullFIFOCountsWhatItTookAndAReadNeedsAClock) {
         ASSERT_EQ(task->commit(), 0);
         ASSERT_EQ(task->start(), 0);
     }
-    EXPECT_EQ(output.write(pattern), (tWriting{2047, -200795}));
-    EXPECT_EQ(input.read(1, 2), (tReading{{}, -200474}));
+    EXPECT_EQ(output.write(pattern), (tWriting{2047, kStatusFIFOFull}));
+    EXPECT_EQ(input.read(1, 2), (tReading{{}, kStatusTimeout}));
     EXPECT_EQ(input.read(0), tReading());
     tick(3);
-    EXPECT_EQ(input.read(5, 2), (tReading{firstOf(echoOf(pattern, 0), 3), -200474}));
+    EXPECT_EQ(input.read(5, 2), (tReading{firstOf(echoOf(pattern, 0), 3), kStatusTimeout}));
     tick(2048);
-    EXPECT_EQ(input.read(5), (tReading{{}, -200010}));
+    EXPECT_EQ(input.read(5), (tReading{{}, kStatusFIFOOverflow}));
     board->force(tFault::kDIOverrun);
-    EXPECT_EQ(input.read(5), (tReading{{}, -200715}));
+    EXPECT_EQ(input.read(5), (tReading{{}, kStatusDigitalInputOverrun}));
 }
 
 TEST_F(Correlated, AWriteWarnsOfClocksThatFoundNoSampleSinceTheFirst) {
     tCorrelatedTask output(kDevice, {.isOutput = true, .way = kOnDemand});
     ASSERT_EQ(output.commit() | output.start(), 0);
-    for (const auto& [edges, code] : {std::pair{3u, 0}, {2u, 0}, {3u, 209801}, {1u, 0}}) {
+    for (const auto& [edges, code] : {std::pair{3u, 0}, {2u, 0}, {3u, kWarningWriteLate}, {1u, 0}}) {
         tick(edges);
         EXPECT_EQ(output.write(tBytes{1, 2}), (tWriting{2, code})) << edges;
     }
     board->force(tFault::kDOOverrun);
-    EXPECT_EQ(output.write(tBytes{1, 2}), (tWriting{0, -200715}));
+    EXPECT_EQ(output.write(tBytes{1, 2}), (tWriting{0, kStatusDigitalInputOverrun}));
 }
 
 TEST_F(Correlated, AWriteThatFailsLeavesTheWarningToTheStop) {
@@ -216,7 +216,7 @@ TEST_F(Correlated, KeepsTheNewestSamples) {
     ASSERT_EQ(output.write(pattern).code, 0);
     tick(10);
     EXPECT_EQ(input.read(0), tReading());
-    EXPECT_EQ(input.read(3), (tReading{{echo[7], echo[8], echo[9]}, 209800}));
+    EXPECT_EQ(input.read(3), (tReading{{echo[7], echo[8], echo[9]}, kWarningLate}));
     tick(1);
     EXPECT_EQ(input.read(1), (tReading{{echo[10]}, 0}));
 }
@@ -259,7 +259,7 @@ TEST_F(Correlated, APacedWriteWaitsForEachClock) {
     EXPECT_EQ(output.write(tBytes{2}), (tWriting{1, 0}));
     EXPECT_EQ(board->takeDigitalOutput(), tBytes{1}) << "pushed out by the next";
     tick(2);
-    EXPECT_EQ(output.write(tBytes{3}), (tWriting{1, 209801}));
+    EXPECT_EQ(output.write(tBytes{3}), (tWriting{1, kWarningWriteLate}));
     tick(1);
     {
         const tWorker clock([&] {
@@ -267,7 +267,7 @@ TEST_F(Correlated, APacedWriteWaitsForEachClock) {
             tick(1);
             tick(1);
         });
-        EXPECT_EQ(output.write(tBytes{4, 5, 6, 7}, 5), (tWriting{3, -200474}));
+        EXPECT_EQ(output.write(tBytes{4, 5, 6, 7}, 5), (tWriting{3, kStatusTimeout}));
     }
     EXPECT_EQ(board->takeDigitalOutput(), (tBytes{2, 3, 4, 5}));
 }

@@ -132,15 +132,15 @@ TEST_F(Powerup, LinesKeepTheirStatesThroughRebuildsAndARemoval) {
 
 TEST_F(Powerup, RefusesAFourthEntryAndAnEEPROMThatAClientHolds) {
     const tPowerupState outputs{1, 0x00, 0xFF};
-    EXPECT_EQ(write({outputs, outputs, outputs, outputs}), -50150);
+    EXPECT_EQ(write({outputs, outputs, outputs, outputs}), kStatusInconsistent);
     tDigitalTask client(kDevice);
     ASSERT_EQ(holdEEPROM(client), 0);
-    EXPECT_EQ(write({outputs}), -50103);
+    EXPECT_EQ(write({outputs}), kStatusHeldByOther);
     const tPrimitive held("ProgPowerupPrim", 0);
     u32 count = 0;
-    EXPECT_EQ(codeOf([&](tStatus2& status) { held->read(count, status); }), -50103);
+    EXPECT_EQ(codeOf([&](tStatus2& status) { held->read(count, status); }), kStatusHeldByOther);
     EXPECT_EQ(takeChanges(), tChanges());
-    EXPECT_EQ(driver.reserve("ProgPowerupPrim"), -50103);
+    EXPECT_EQ(driver.reserve("ProgPowerupPrim"), kStatusHeldByOther);
     EXPECT_EQ(driver.reserveWholeDevice(), 0);
 }
 

@@ -1,5 +1,6 @@
 #include "kvdiagp/description.h"
 #include "kvroute2p/routing.h"
+#include "support/items.h"
 #include "tDigitalBoard.h"
 
 namespace nSylR100 {
@@ -36,7 +37,7 @@ TEST(StaticLines, TwoThreadsShareAPortLineByLine) {
         tStaticTask third(kDevice, port.supervisor, port.port, 0x08, kLineModeInput);
         ASSERT_EQ(low.commit(), 0);
         ASSERT_EQ(high.commit(), 0);
-        EXPECT_EQ(third.commit(), -50103);
+        EXPECT_EQ(third.commit(), kStatusHeldByOther);
         const auto toggle = [&](tStaticTask& task, u32 mask) {
             for (u32 round = 0; round < 200; ++round) {
                 const u32 value = round * 0x1235;
@@ -50,7 +51,7 @@ TEST(StaticLines, TwoThreadsShareAPortLineByLine) {
             toggle(low, port.low);
         }
         EXPECT_EQ(low.unreserve(), 0);
-        EXPECT_EQ(low.write(0), -224629);
+        EXPECT_EQ(low.write(0), kStatusNoLinePrimitive);
         EXPECT_EQ(third.commit(), 0);
     }
 }
@@ -80,9 +81,9 @@ TEST(StaticLines, LetsLinesGoAndDrivesThemAgain) {
         rig.setLevels(port.lines, 0xFF);
         EXPECT_EQ(task.control(task.kLines, 256, 0x02), 0);
         EXPECT_EQ(rig.getLevels(port.lines), 0xF2u);
-        EXPECT_EQ(task.control(task.kLines, 256, 0x01, 2), -50150);
-        EXPECT_EQ(task.control(task.kLines, 257), -50004);
-        EXPECT_EQ(task.control(task.kLines, 258), -50256);
+        EXPECT_EQ(task.control(task.kLines, 256, 0x01, 2), kStatusInconsistent);
+        EXPECT_EQ(task.control(task.kLines, 257), kStatusObjectMissing);
+        EXPECT_EQ(task.control(task.kLines, 258), kStatusNotSupported);
         EXPECT_EQ(rig.getLevels(port.lines), 0xF2u);
         EXPECT_EQ(task.control(task.kLines, 257, 0xF2), 0);
         EXPECT_EQ(rig.getLevels(port.lines), 0xF0u) << "only the task's own";
@@ -103,10 +104,10 @@ TEST(StaticLines, NewLinesAreReservedAnewAndABypassHoldsNone) {
     task.lines.setLineMask(0xC, status);
     EXPECT_EQ(task.deploy(), 0);
     EXPECT_EQ(tryTerminal(u"PFI0"), 0);
-    EXPECT_EQ(tryTerminal(u"PFI3"), -50103);
+    EXPECT_EQ(tryTerminal(u"PFI3"), kStatusHeldByOther);
     EXPECT_EQ(tStaticTask(kDevice, kPFISupervisor, 1, 0x3, kLineModeInput).commit(), 0);
     EXPECT_EQ(task.unreserve(), 0);
-    EXPECT_EQ(rig.driver.reserveWholeDevice(), -50103);
+    EXPECT_EQ(rig.driver.reserveWholeDevice(), kStatusHeldByOther);
     EXPECT_EQ(onlooker.unreserve(), 0);
     EXPECT_EQ(rig.driver.reserveWholeDevice(), 0);
 }
@@ -116,15 +117,15 @@ TEST(StaticLines, ATerminalThatIsTakenIsNamedAndNothingStaysHeld) {
     tStatus2 status;
     tPoolOfRoutingPools::reserveTerminal(nKvRt100::tGUIDIdentifier(kDevice), u"PFI2", status);
     tStaticTask task(kDevice, kPFISupervisor, 1, 0x7, kLineModeInput);
-    ASSERT_EQ(task.commit(), -200022);
+    ASSERT_EQ(task.commit(), kStatusTerminalInUse);
     const auto* const description =
         dynamic_cast<const nKvDiag100::tStatus2Description*>(task.lastFailure.getDescription());
     ASSERT_NE(description, nullptr);
     const auto* const name =
-        description->findReportItem<nKvDiag100::tIntrinsicTypeReportable<std::u16string>>(2);
+        description->findReportItem<nKvDiag100::tIntrinsicTypeReportable<std::u16string>>(kItemTerminal);
     ASSERT_NE(name, nullptr);
     EXPECT_EQ(name->getValues()[0], u"PFI2");
-    EXPECT_EQ(tryTerminal(u"PFI2"), -50103);
+    EXPECT_EQ(tryTerminal(u"PFI2"), kStatusHeldByOther);
     EXPECT_EQ(tStaticTask(kDevice, kPFISupervisor, 1, 0x3, kLineModeInput).commit(), 0);
 }
 
@@ -132,8 +133,8 @@ TEST(StaticLines, AWrongModeTurnsNoPFILineRound) {
     tDigitalBoard rig;
     rig.setLevels(tLines::kPFI, 0xFFFF);
     tStaticTask task(kDevice, kPFISupervisor, 1, 0x1, 7);
-    EXPECT_EQ(task.commit(), -50150);
-    EXPECT_EQ(task.control(task.kLines, 257, 0x1), -50150);
+    EXPECT_EQ(task.commit(), kStatusInconsistent);
+    EXPECT_EQ(task.control(task.kLines, 257, 0x1), kStatusInconsistent);
     EXPECT_EQ(rig.getLevels(tLines::kPFI), 0xFFFFu);
 }
 
@@ -143,23 +144,23 @@ TEST(StaticLines, FixedDirections) {
     rig.setLevels(tLines::kPFI, 0x3E5);
     tStaticTask input(kDevice, kSupervisor, 0, 0x3F, kLineModeInput),
         output(kDevice, kSupervisor, 1, 0xF, kLineModeOutput);
-    EXPECT_EQ(tStaticTask(kDevice, kSupervisor, 1, 0x10, kLineModeOutput).commit(), -50150);
+    EXPECT_EQ(tStaticTask(kDevice, kSupervisor, 1, 0x10, kLineModeOutput).commit(), kStatusInconsistent);
     ASSERT_EQ(input.commit(), 0);
     ASSERT_EQ(output.commit(), 0);
-    EXPECT_EQ(tryTerminal(u"PFI9"), -50103);
+    EXPECT_EQ(tryTerminal(u"PFI9"), kStatusHeldByOther);
     EXPECT_EQ(input.read(), 0x25);
     EXPECT_EQ(rig.getLevels(tLines::kPFI), 0x3E5u) << "nothing drives yet";
     EXPECT_EQ(output.write(0x5), 0);
     EXPECT_EQ(rig.getLevels(tLines::kPFI), 0x165u);
     EXPECT_EQ(output.read(), 0x5);
-    EXPECT_EQ(output.control(output.kLines, 256, 1), -50256);
-    EXPECT_EQ(output.control(output.kLines, 257, 1), -50256);
+    EXPECT_EQ(output.control(output.kLines, 256, 1), kStatusNotSupported);
+    EXPECT_EQ(output.control(output.kLines, 257, 1), kStatusNotSupported);
     for (const char* name : {"CDIFIFO", "CDODMATap", "ImmedDigWriteRedirector", "ChangeDetectionPrim",
                              "ImmedDigLatchingPrim", "ProgPowerupPrim"})
-        EXPECT_EQ(rig.driver.reserve(name), -88708) << name;
+        EXPECT_EQ(rig.driver.reserve(name), kStatusResourceGone) << name;
     for (const char* name :
          {"ImmedDigPrim", "CNDXHWTimingController", "CNDXSWTimingController", "CNDXCommRoutingPrim"})
-        EXPECT_EQ(rig.driver.reserve(name, 2), -88708) << name;
+        EXPECT_EQ(rig.driver.reserve(name, 2), kStatusResourceGone) << name;
 
     EXPECT_EQ(rig.driver.control(1), 0);
     EXPECT_EQ(rig.getLevels(tLines::kPFI), 0x3E5u) << "a rebuild lets go of the outputs";
@@ -183,18 +184,18 @@ TEST(ChassisLink, TakesItsLinesFromTheTasksAndGivesThemBack) {
     EXPECT_EQ(findLastWrite(0x028, log) & 0xFF, 0x07);
     EXPECT_EQ(findLastWrite(0x1D6, log), 11 << 5);
     EXPECT_EQ(findLastWrite(0x172, log), 0x400);
-    EXPECT_EQ(line4.commit(), -50103);
-    EXPECT_EQ(pfi10.commit(), -200022);
+    EXPECT_EQ(line4.commit(), kStatusHeldByOther);
+    EXPECT_EQ(pfi10.commit(), kStatusTerminalInUse);
 
     EXPECT_EQ(codeOf([&](tStatus2& status) { routing->route(1, status); }), 0) << "once more";
     EXPECT_EQ(codeOf([&](tStatus2& status) { routing->unroute(2, status); }), 0);
     EXPECT_EQ(findLastWrite(0x013, rig.board->takeLog()), 0x25);
-    EXPECT_EQ(line4.commit(), -50103);
+    EXPECT_EQ(line4.commit(), kStatusHeldByOther);
     EXPECT_EQ(codeOf([&](tStatus2& status) { routing->unrouteAll(status); }), 0);
     EXPECT_EQ(findLastWrite(0x013, rig.board->takeLog()), 0x21);
     EXPECT_EQ(pfi10.commit(), 0);
 
-    EXPECT_EQ(codeOf([&](tStatus2& status) { routing->route(3, status); }), -200022);
+    EXPECT_EQ(codeOf([&](tStatus2& status) { routing->route(3, status); }), kStatusTerminalInUse);
     EXPECT_EQ(findLastWrite(0x013, rig.board->takeLog()), -1);
     EXPECT_EQ(line4.commit(), 0);
 }
@@ -216,10 +217,10 @@ TEST(ChassisLink, TransfersAndTellsTheStatus) {
     const tHeld<nKvDigP100::iCNDX_HWTimingController> timing("CNDXHWTimingController", 2);
     const tHeld<nKvDigP100::iCNDX_SWTimingController> software("CNDXSWTimingController", 2);
     tStatus2 status;
-    EXPECT_EQ(codeOf([&](tStatus2& own) { timing->start(own); }), -223748);
+    EXPECT_EQ(codeOf([&](tStatus2& own) { timing->start(own); }), kStatusWrongState);
     EXPECT_EQ(codeOf([&](tStatus2& own) { software->setMode(0, own); }), 0);
     timing->enable(status);
-    EXPECT_EQ(codeOf([&](tStatus2& own) { software->setMode(1, own); }), -223748);
+    EXPECT_EQ(codeOf([&](tStatus2& own) { software->setMode(1, own); }), kStatusWrongState);
     EXPECT_EQ(timing->isBusy(status), 0u);
     timing->start(status);
     EXPECT_EQ(timing->isBusy(status), 1u);
@@ -232,7 +233,7 @@ TEST(ChassisLink, TransfersAndTellsTheStatus) {
     const auto log = rig.board->takeLog();
     EXPECT_EQ(findLastWrite(0x011, log), 0x3C);
     EXPECT_EQ(findLastWrite(0x013, log) & 0xE0, 0x20);
-    EXPECT_EQ(codeOf([&](tStatus2& own) { timing->start(own); }), -223748);
+    EXPECT_EQ(codeOf([&](tStatus2& own) { timing->start(own); }), kStatusWrongState);
     rig.board->setChassisStatus(0xA5);
     EXPECT_EQ(timing->readStatus(status), 0xA5);
     EXPECT_EQ(status.code, 0);

@@ -1,11 +1,11 @@
 #pragma once
 
 #include "kvhostp/tPlatformClock.h"
-#include "kvhostp/tWorker.h"
 #include "kvrtkit/reservers.h"
 #include "support/handMade/digitalTasks.h"
 #include "support/probes.h"
 #include "support/tDriverRig.h"
+#include "support/tWorker.h"
 
 namespace nSylR100 {
 

@@ -14,6 +14,7 @@
 #include "support/loadedModule.h"
 #include "support/probes.h"
 #include "support/tEEPROMRig.h"
+#include "support/tStatusHolder.h"
 
 using namespace nTest;
 using namespace nSylRLP100::nProductID;
@@ -21,7 +22,7 @@ using namespace nSylRLP100::nProductID;
 namespace {
 
 // An older board as the framework starts it.
-struct tOlderDevice {
+struct tOlderDevice : tStatusHolder {
     explicit tOlderDevice(u32 productID)
         : device(*nSylRLP100::findBoardDescriptor(productID, status), status) {}
     ~tOlderDevice() {
@@ -55,10 +56,8 @@ struct tOlderDevice {
         return nKvBroker100::takeAs<nKvRt120::iDriverClient>(
             nKvRt120::tDriverBroker::createDriverClient(device.getGUID(), status), &status.code);
     }
-    i32 takeCode() { return std::exchange(status, {}).code; }
 
     const nKvHostSim::tVirtualTime time;
-    tStatus2 status;
     nAcquisition::tSimulatedDevice device;
     nSimulation::tBoard& board = device.getBoard();
 };
@@ -150,13 +149,13 @@ TEST(OlderStart, RepairsAnR745AlsoAfterAPowerCut) {
     rig.board.breakEEPROM(2);
     rig.restartWith({{497, 16}});
     u8 byte = 0;
-    EXPECT_EQ(readEEPROM("Dev1", 497, &byte), -50400);
+    EXPECT_EQ(readEEPROM("Dev1", 497, &byte), kStatusHardwareTimeout);
     rig.board.mendEEPROM();
     rig.restartWith({});
     for (const auto& [address, value] : {std::pair(497, 12), {494, 12}, {489, 8}, {486, 88}, {482, 9}})
         EXPECT_EQ(rig.board.getEEPROM(address), value) << address;
     EXPECT_EQ(readEEPROM("Dev1", 511, &byte), 0);
-    EXPECT_EQ(readEEPROM("Dev1", 512, &byte), -50007);
+    EXPECT_EQ(readEEPROM("Dev1", 512, &byte), kStatusAddressOutsideChip);
 }
 
 TEST(OlderClient, VerifiesTheChip) {
@@ -168,7 +167,7 @@ TEST(OlderClient, VerifiesTheChip) {
         EXPECT_EQ(rig.takeCode(), 0);
         rig.board.setEEPROM(address, 14);
         client->verifyDevice(rig.status);
-        EXPECT_EQ(rig.takeCode(), -200020);
+        EXPECT_EQ(rig.takeCode(), kStatusWrongIdentification);
     }
 }
 

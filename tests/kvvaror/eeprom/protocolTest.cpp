@@ -1,14 +1,15 @@
 #include <cstring>
 
-#include "kvhostp/tWorker.h"
 #include "kvrtkit/reservers.h"
 #include "kvvaror/eeprom/eepromExports.h"
 #include "support/allocations.h"
 #include "support/loadedModule.h"
 #include "support/tEEPROMRig.h"
+#include "support/tWorker.h"
 
 using namespace nTest;
 using namespace nSylP100;
+using enum nSylR100::tEEPROMCode;
 
 namespace {
 
@@ -57,13 +58,13 @@ TEST_P(Protocol, EachWriteCodeHasItsReadCode) {
         u32 address;
         tBytes stored;
     } kFamilies[] = {
-        {263, {1000, 4}, 1000, {4, 3, 2, 1}},
-        {272, item(2, {4}), 384 + 140, {4, 3, 2, 1}},
-        {276, {14689, 4}, 384 + 12, {4, 3, 2, 1}},
-        {280, {14691, 4}, 90, {2, 1, 4, 3, 0, 0, 0, 0, 0, 0}},
+        {kEEPROMWriteBytes, {1000, 4}, 1000, {4, 3, 2, 1}},
+        {kEEPROMWriteCoefficient, item(2, {4}), 384 + 140, {4, 3, 2, 1}},
+        {kEEPROMWriteFixedItem, {kReferenceVoltageItem, 4}, 384 + 12, {4, 3, 2, 1}},
+        {kEEPROMWriteStringItem, {kSecondPasswordItem, 4}, 90, {2, 1, 4, 3, 0, 0, 0, 0, 0, 0}},
     };
-    EXPECT_EQ(send(255, {14694}), 0);
-    EXPECT_EQ(send(261), 0);
+    EXPECT_EQ(send(kEEPROMSetArea, {kExternalCalibrationArea}), 0);
+    EXPECT_EQ(send(kEEPROMOpenForWrite), 0);
     for (const auto& [code, head, address, stored] : kFamilies) {
         SCOPED_TRACE(code);
         const auto with = [&](u32 value) {
@@ -81,30 +82,32 @@ TEST_P(Protocol, EachWriteCodeHasItsReadCode) {
         EXPECT_EQ(answer, (tBytes{5, 6, 7, 8}));
         EXPECT_EQ(send(code + 2, head, 5), 0);  // asks the chip, which ends the cached value
         EXPECT_EQ(answer, (tBytes{1, 2, 3, 4, untouched}));
-        EXPECT_EQ(send(268), 0);
+        EXPECT_EQ(send(kEEPROMCommit), 0);
         EXPECT_EQ(rig.getChip(), expected);
     }
-    EXPECT_EQ(send(262), 0);
+    EXPECT_EQ(send(kEEPROMClose), 0);
     EXPECT_TRUE(rig.isAtRest());
 }
 
 TEST_P(Protocol, AnswersAboutTheLayout) {
-    EXPECT_EQ(send(255, {14694}) + send(284) + send(256, {}, 4), 0);
+    EXPECT_EQ(send(kEEPROMSetArea, {kExternalCalibrationArea}) + send(kEEPROMReloadLayout) +
+                  send(kEEPROMGetArea, {}, 4),
+              0);
     EXPECT_EQ(answer, (tBytes{0x66, 0x39, 0, 0}));
-    EXPECT_EQ(send(257, {14694}, 8), 0);
+    EXPECT_EQ(send(kEEPROMGetAreaBounds, {kExternalCalibrationArea}, 8), 0);
     EXPECT_EQ(answer, (tBytes{240, 0, 0, 0, 0x80, 1, 0, 0}));
-    EXPECT_EQ(send(258, {}, 4), 0);
+    EXPECT_EQ(send(kEEPROMGetLayoutDescriptorSize, {}, 4), 0);
     EXPECT_EQ(answer, (tBytes{20, 0, 0, 0}));
-    EXPECT_EQ(send(259, {3}, 4), 0);
+    EXPECT_EQ(send(kEEPROMReadLayoutDescriptor, {3}, 4), 0);
     EXPECT_EQ(answer, (tBytes{128, 0, 0x80, untouched}));
-    EXPECT_EQ(send(267, {640, 4, 2}, 8), 0);
+    EXPECT_EQ(send(kEEPROMReadRecords, {640, 4, 2}, 8), 0);
     EXPECT_EQ(answer, (tBytes{1, 0, 0, 0, 2, 0, 0, 0}));
-    EXPECT_EQ(send(282, {14692, 3}, 3), 0);
+    EXPECT_EQ(send(kEEPROMReadStringItem, {kPasswordItem, 3}, 3), 0);
     EXPECT_EQ(answer, (tBytes{'t', 0, untouched}));
-    EXPECT_EQ(send(285, {}, 4), -50256);
+    EXPECT_EQ(send(kEEPROMQueryExtension, {}, 4), kStatusNotSupported);
     EXPECT_EQ(answer, tBytes(4));
     eeprom->queryExtension(status);
-    EXPECT_EQ(rig.takeCode(), -50256);
+    EXPECT_EQ(rig.takeCode(), kStatusNotSupported);
 }
 
 TEST_P(Protocol, WhatIsRefusedChangesNothing) {
@@ -116,26 +119,27 @@ TEST_P(Protocol, WhatIsRefusedChangesNothing) {
         u32 outSize;
         i32 refusal;
     } kCases[] = {
-        {271, {}, 4, -50150},
-        {300, {}, 4, -50150},
-        {259, {kHuge}, 20, -50150},
-        {263, {0, kHuge, 1}, 0, -50150},
-        {264, {1022, 4, 1}, 0, -50013},
-        {263, {1022, 4, 1}, 0, -50013},
-        {264, {0xFFFFFFFE, 4, 1}, 0, -50013},
-        {265, {0, kHuge}, 8, -50150},
-        {265, {1022, 4}, 4, -50010},
-        {266, {0xFFFFFFFE, 4}, 4, -50010},
-        {267, {0, 0x10000, 0x10000}, 8, -50150},
-        {267, {1016, 4, 3}, 12, -50010},
-        {267, {0, 0, kHuge}, 4, 0},
-        {273, item(0, {kHuge, 1}), 0, -50150},
-        {273, item(0, {2, 1}), 0, -50005},
-        {273, item(0x10000000, {4, 1}), 0, -50013},  // would wrap round to channel 0
-        {277, {14690, 4, 1}, 0, -50003},
-        {281, {14690, 12, 1, 2, 3}, 0, -50005},
-        {283, {14690, 12}, 12, -50005},
-        {269, {}, 0, -50009},
+        {271, {}, 4, kStatusInconsistent},
+        {300, {}, 4, kStatusInconsistent},
+        {kEEPROMReadLayoutDescriptor, {kHuge}, 20, kStatusInconsistent},
+        {kEEPROMWriteBytes, {0, kHuge, 1}, 0, kStatusInconsistent},
+        {kEEPROMWriteBytesCached, {1022, 4, 1}, 0, kStatusWriteBeyondEnd},
+        {kEEPROMWriteBytes, {1022, 4, 1}, 0, kStatusWriteBeyondEnd},
+        {kEEPROMWriteBytesCached, {0xFFFFFFFE, 4, 1}, 0, kStatusWriteBeyondEnd},
+        {kEEPROMReadBytes, {0, kHuge}, 8, kStatusInconsistent},
+        {kEEPROMReadBytes, {1022, 4}, 4, kStatusReadBeyondEnd},
+        {kEEPROMReadBytesCached, {0xFFFFFFFE, 4}, 4, kStatusReadBeyondEnd},
+        {kEEPROMReadRecords, {0, 0x10000, 0x10000}, 8, kStatusInconsistent},
+        {kEEPROMReadRecords, {1016, 4, 3}, 12, kStatusReadBeyondEnd},
+        {kEEPROMReadRecords, {0, 0, kHuge}, 4, 0},
+        {kEEPROMWriteCoefficientCached, item(0, {kHuge, 1}), 0, kStatusInconsistent},
+        {kEEPROMWriteCoefficientCached, item(0, {2, 1}), 0, kStatusFieldValueTooWide},
+        {kEEPROMWriteCoefficientCached, item(0x10000000, {4, 1}), 0,
+         kStatusWriteBeyondEnd},  // would wrap round to channel 0
+        {kEEPROMWriteFixedItemCached, {kUserInformationItem, 4, 1}, 0, kStatusNoSuchItem},
+        {kEEPROMWriteStringItemCached, {kUserInformationItem, 12, 1, 2, 3}, 0, kStatusFieldValueTooWide},
+        {kEEPROMReadStringItemCached, {kUserInformationItem, 12}, 12, kStatusFieldValueTooWide},
+        {kEEPROMInvalidateCache, {}, 0, kStatusRegisterNotReadable},
     };
     eeprom->openForWrite(status);
     for (const auto& [code, words, outSize, refusal] : kCases) {
@@ -148,25 +152,31 @@ TEST_P(Protocol, WhatIsRefusedChangesNothing) {
         tWords codes, words;
         u32 outSize;
     } kGood[] = {
-        {{255}, {14693}, 0},           {{256, 258, 285}, {}, 4},
-        {{257}, {14693}, 8},           {{259}, {20}, 20},
-        {{263, 264}, {1000, 4, 1}, 0}, {{265, 266}, {0, 4}, 4},
-        {{267}, {0, 2, 2}, 4},         {{272, 273}, item(0, {4, 1}), 0},
-        {{274, 275}, item(0, {4}), 4}, {{276, 277}, {14688, 4, 1}, 0},
-        {{278, 279}, {14688, 4}, 4},   {{280, 281}, {14690, 4, 1}, 0},
-        {{282, 283}, {14690, 4}, 4},
+        {{kEEPROMSetArea}, {kSelfCalibrationArea}, 0},
+        {{kEEPROMGetArea, kEEPROMGetLayoutDescriptorSize, kEEPROMQueryExtension}, {}, 4},
+        {{kEEPROMGetAreaBounds}, {kSelfCalibrationArea}, 8},
+        {{kEEPROMReadLayoutDescriptor}, {20}, 20},
+        {{kEEPROMWriteBytes, kEEPROMWriteBytesCached}, {1000, 4, 1}, 0},
+        {{kEEPROMReadBytes, kEEPROMReadBytesCached}, {0, 4}, 4},
+        {{kEEPROMReadRecords}, {0, 2, 2}, 4},
+        {{kEEPROMWriteCoefficient, kEEPROMWriteCoefficientCached}, item(0, {4, 1}), 0},
+        {{kEEPROMReadCoefficient, kEEPROMReadCoefficientCached}, item(0, {4}), 4},
+        {{kEEPROMWriteFixedItem, kEEPROMWriteFixedItemCached}, {kCalibrationTemperatureItem, 4, 1}, 0},
+        {{kEEPROMReadFixedItem, kEEPROMReadFixedItemCached}, {kCalibrationTemperatureItem, 4}, 4},
+        {{kEEPROMWriteStringItem, kEEPROMWriteStringItemCached}, {kUserInformationItem, 4, 1}, 0},
+        {{kEEPROMReadStringItem, kEEPROMReadStringItemCached}, {kUserInformationItem, 4}, 4},
     };
     for (const auto& [codes, words, outSize] : kGood) {
         const u32 inSize = static_cast<u32>(4 * words.size());
         for (const u32 code : codes) {
             SCOPED_TRACE(code);
             for (u32 size = 0; size < inSize; ++size)
-                EXPECT_EQ(send(code, words, size, outSize), -50150);
+                EXPECT_EQ(send(code, words, size, outSize), kStatusInconsistent);
             for (u32 size = 0; size < outSize; ++size) {
-                EXPECT_EQ(send(code, words, inSize, size), -50150);
+                EXPECT_EQ(send(code, words, inSize, size), kStatusInconsistent);
                 EXPECT_EQ(answer, tBytes(size, untouched));
             }
-            EXPECT_EQ(send(code, words, std::nullopt, std::nullopt), -50004);
+            EXPECT_EQ(send(code, words, std::nullopt, std::nullopt), kStatusObjectMissing);
         }
     }
     eeprom->commit(status);
@@ -174,18 +184,20 @@ TEST_P(Protocol, WhatIsRefusedChangesNothing) {
 }
 
 TEST_P(Protocol, EachOperationNeedsItsMode) {
-    EXPECT_EQ(send(263, {1000, 1, 7}), -50012);
-    EXPECT_EQ(send(264, {1000, 1, 7}), 0);
-    EXPECT_EQ(send(265, {1000, 1}, 1), -50009);
-    EXPECT_EQ(send(260), 0);
-    EXPECT_EQ(send(268), -50012);
-    EXPECT_EQ(send(261) + send(268) + send(264, {1000, 1, 8}) + send(262), 0);
+    EXPECT_EQ(send(kEEPROMWriteBytes, {1000, 1, 7}), kStatusRegisterNotWritable);
+    EXPECT_EQ(send(kEEPROMWriteBytesCached, {1000, 1, 7}), 0);
+    EXPECT_EQ(send(kEEPROMReadBytes, {1000, 1}, 1), kStatusRegisterNotReadable);
+    EXPECT_EQ(send(kEEPROMOpenForRead), 0);
+    EXPECT_EQ(send(kEEPROMCommit), kStatusRegisterNotWritable);
+    EXPECT_EQ(send(kEEPROMOpenForWrite) + send(kEEPROMCommit) + send(kEEPROMWriteBytesCached, {1000, 1, 8}) +
+                  send(kEEPROMClose),
+              0);
     EXPECT_EQ(rig.board->getEEPROM(1000), 7);
     EXPECT_TRUE(rig.isAtRest());  // although it was opened twice
 
-    EXPECT_EQ(send(260) + send(269) + send(261), 0);
+    EXPECT_EQ(send(kEEPROMOpenForRead) + send(kEEPROMInvalidateCache) + send(kEEPROMOpenForWrite), 0);
     rig.isAtRest();
-    EXPECT_EQ(send(268) + send(263, {1000, 1, 7}), 0);
+    EXPECT_EQ(send(kEEPROMCommit) + send(kEEPROMWriteBytes, {1000, 1, 7}), 0);
     EXPECT_TRUE(rig.board->takeLog().empty());
 }
 
@@ -223,16 +235,16 @@ TEST_P(Protocol, ReservationsNestAndTheLastTakesTheUncommittedAlong) {
     eeprom->commit(status);
     eeprom->writeByteCached(1001, 8, status);
     rig.hold();
-    EXPECT_EQ(status.code, -50103);
+    EXPECT_EQ(status.code, kStatusHeldByOther);
 
     eeprom->release(status);
-    EXPECT_EQ(rig.takeCode(), -50103);
+    EXPECT_EQ(rig.takeCode(), kStatusHeldByOther);
     EXPECT_TRUE(rig.isAtRest());
-    EXPECT_EQ(send(260), -50004);
+    EXPECT_EQ(send(kEEPROMOpenForRead), kStatusObjectMissing);
     eeprom->reserve(status);
     eeprom->openForWrite(status);
     eeprom->commit(status);
-    EXPECT_EQ(send(267, {1000, 1, 2}, 2), 0);
+    EXPECT_EQ(send(kEEPROMReadRecords, {1000, 1, 2}, 2), 0);
     EXPECT_EQ(answer, (tBytes{7, 0}));
     EXPECT_EQ(rig.getChip(1000, 2), answer);
 }
@@ -256,13 +268,13 @@ TEST_P(Protocol, AHolderOutlivesItsDevice) {
     eeprom->writeByteCached(1000, 7, status);
     rig.remove();
     EXPECT_TRUE(rig.isAtRest());
-    EXPECT_EQ(send(268), -88709);
+    EXPECT_EQ(send(kEEPROMCommit), kStatusCancelled);
     eeprom->release(status);
     EXPECT_EQ(rig.takeCode(), 0);
 
     ASSERT_EQ(rig.start(), 0);
     eeprom->reserve(status);
-    EXPECT_EQ(send(266, {1000, 1}, 1), 0);
+    EXPECT_EQ(send(kEEPROMReadBytesCached, {1000, 1}, 1), 0);
     EXPECT_EQ(answer, tBytes{0});
 }
 
@@ -283,16 +295,16 @@ TEST(Exports, ReachTheChipByTheDevicesName) {
     EXPECT_EQ(read[0], 0x77);
 
     const tBytes before = rig.getChip(), kept = read;
-    EXPECT_EQ(atRest(readEEPROM("Dev1", 1024, read.data())), -50010);
-    EXPECT_EQ(atRest(readEEPROM_MultiByte("Dev1", 0, read.data(), 0xFFFFFFF9)), -50010);
-    EXPECT_EQ(atRest(writeEEPROM("Dev1", 1024, 1)), -50013);
-    EXPECT_EQ(atRest(setEEPROM("Dev1", 1024, four)), -50013);
-    EXPECT_EQ(atRest(writeEEPROM_MultiByte("Dev1", 1022, four, 4)), -50013);
-    EXPECT_EQ(readEEPROM("Dev2", 0, read.data()), -50401);
-    EXPECT_EQ(readEEPROM(nullptr, 0, read.data()), -50004);
-    EXPECT_EQ(setEEPROM("Dev1", 0, nullptr), -50004);
+    EXPECT_EQ(atRest(readEEPROM("Dev1", 1024, read.data())), kStatusReadBeyondEnd);
+    EXPECT_EQ(atRest(readEEPROM_MultiByte("Dev1", 0, read.data(), 0xFFFFFFF9)), kStatusReadBeyondEnd);
+    EXPECT_EQ(atRest(writeEEPROM("Dev1", 1024, 1)), kStatusWriteBeyondEnd);
+    EXPECT_EQ(atRest(setEEPROM("Dev1", 1024, four)), kStatusWriteBeyondEnd);
+    EXPECT_EQ(atRest(writeEEPROM_MultiByte("Dev1", 1022, four, 4)), kStatusWriteBeyondEnd);
+    EXPECT_EQ(readEEPROM("Dev2", 0, read.data()), kStatusNotInStore);
+    EXPECT_EQ(readEEPROM(nullptr, 0, read.data()), kStatusObjectMissing);
+    EXPECT_EQ(setEEPROM("Dev1", 0, nullptr), kStatusObjectMissing);
     const auto holder = rig.hold();
-    EXPECT_EQ(atRest(writeEEPROM("Dev1", 1000, 1)), -50103);
+    EXPECT_EQ(atRest(writeEEPROM("Dev1", 1000, 1)), kStatusHeldByOther);
     holder->openForWrite(rig.status);
     holder->commit(rig.status);
     EXPECT_EQ(rig.getChip(), before);
@@ -304,7 +316,7 @@ TEST(Exports, AFailedWriteIsNotBelieved) {
     rig.board->setLogging(true);
     ASSERT_EQ(rig.start(), 0);
     rig.board->breakEEPROM(0);
-    EXPECT_EQ(writeEEPROM("Dev1", 1000, 5), -50400);
+    EXPECT_EQ(writeEEPROM("Dev1", 1000, 5), kStatusHardwareTimeout);
     EXPECT_TRUE(rig.isAtRest());
     u8 byte = 0;
     EXPECT_EQ(readEEPROM("Dev1", 1000, &byte), 0);
@@ -333,7 +345,7 @@ class CutCopy : public testing::Test {
         ASSERT_EQ(rig.start(), 0);
         rig.board->breakEEPROM(bytes);
         copy();
-        ASSERT_EQ(rig.takeCode(), -50400);
+        ASSERT_EQ(rig.takeCode(), kStatusHardwareTimeout);
         ASSERT_EQ(rig.getChip(), getTorn(bytes));
     }
     tBytes getTorn(u32 bytes) const {
@@ -360,7 +372,7 @@ TEST_F(CutCopy, GoesOnWithEachFurtherCommit) {
         rig.board->mendEEPROM();
         rig.board->breakEEPROM(1);
         eeprom->commit(rig.status);
-        ASSERT_EQ(rig.takeCode(), bytes < 240 ? -50400 : 0) << bytes;
+        ASSERT_EQ(rig.takeCode(), bytes < 240 ? kStatusHardwareTimeout : 0) << bytes;
         ASSERT_EQ(rig.getChip(), bytes < 240 ? getTorn(bytes) : whole) << bytes;
     }
 }
@@ -388,7 +400,7 @@ TEST(SoleUse, AndAClientExcludeEachOther) {
     holder->openForWrite(rig.status);
     holder->writeByteCached(1000, 7, rig.status);
     tEEPROM::tSoleUse(eeprom, rig.status);
-    EXPECT_EQ(rig.takeCode(), -50103);
+    EXPECT_EQ(rig.takeCode(), kStatusHeldByOther);
     holder->commit(rig.status);
     EXPECT_EQ(rig.board->getEEPROM(1000), 7);
     holder.reset();

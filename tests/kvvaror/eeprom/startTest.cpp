@@ -1,6 +1,5 @@
 #include <cstring>
 
-#include "kvhostp/tWorker.h"
 #include "kvrtkit/reservers.h"
 #include "kvvarop/calibration/iReferenceVoltage.h"
 #include "kvvarop/calibration/iTemperatureSensor.h"
@@ -10,6 +9,7 @@
 #include "support/handMade/tAITask.h"
 #include "support/loadedModule.h"
 #include "support/tEEPROMRig.h"
+#include "support/tWorker.h"
 
 using namespace nTest;
 using namespace nSylP100;
@@ -114,7 +114,7 @@ TEST(Start, WaitsForTheBoardAndNotForEver) {
     ASSERT_EQ(task.bringUp(), 0);
     rig.board->hold(0x480, true);
     EXPECT_LT(task.commit(), 0);
-    EXPECT_EQ(rig.start(), -50152);
+    EXPECT_EQ(rig.start(), kStatusHardwareNotReady);
 }
 
 TEST(Start, ABlankChipCanBeProgrammed) {
@@ -123,7 +123,7 @@ TEST(Start, ABlankChipCanBeProgrammed) {
         const tBytes image = rig.getChip();
         rig.setChip(0, tBytes(1024, blank));
         ASSERT_EQ(rig.start(), 0);
-        EXPECT_EQ(rig.verify(), -200020);
+        EXPECT_EQ(rig.verify(), kStatusWrongIdentification);
         EXPECT_EQ(rig.getStoredCalibration(), tBytes(20));
 
         EXPECT_EQ(writeEEPROM_MultiByte("Dev1", 0, image.data(), 1024), 0);
@@ -140,11 +140,11 @@ TEST(Start, ADamagedHeaderLeavesTheBoardRepairable) {
         tBytes bytes;
         i32 code;
     } kDamages[] = {
-        {6, {4, 0}, 0},        // the size the wrong way round
-        {34, {0, 11}, 0},      // the layout block too short
-        {32, {3, 250}, 0},     // or across the end
-        {36, {3, 250}, 0},     // the header words likewise
-        {26, {4, 0}, -50010},  // the area likewise: nothing reaches the store
+        {6, {4, 0}, 0},                      // the size the wrong way round
+        {34, {0, 11}, 0},                    // the layout block too short
+        {32, {3, 250}, 0},                   // or across the end
+        {36, {3, 250}, 0},                   // the header words likewise
+        {26, {4, 0}, kStatusReadBeyondEnd},  // the area likewise: nothing reaches the store
     };
     for (const auto& [address, bytes, code] : kDamages) {
         SCOPED_TRACE(address);
@@ -177,7 +177,7 @@ TEST(Start, FilesReferenceAndThermometer) {
         u32 raw = 0;
         const auto read = [&](iTemperatureSensor& sensor, tStatus2& status) { sensor.readRaw(raw, status); };
         EXPECT_EQ(useResource<iTemperatureSensor>("TemperatureSensor", read),
-                  model == tModel::kR754 ? 0 : -88708);
+                  model == tModel::kR754 ? 0 : kStatusResourceGone);
         EXPECT_EQ(raw, model == tModel::kR754 ? 1024u - 41 : 0);
     }
 }
@@ -188,7 +188,7 @@ TEST(Client, VerifiesTheChipAndNotItsImage) {
     ASSERT_EQ(rig.start(), 0);
     EXPECT_EQ(rig.verify(), 0);
     rig.board->setEEPROM(1, 0x55);
-    EXPECT_EQ(rig.verify(), -200020);
+    EXPECT_EQ(rig.verify(), kStatusWrongIdentification);
     rig.board->setEEPROM(1, 0x54);
     EXPECT_EQ(rig.verify(), 0);
     EXPECT_TRUE(rig.isAtRest());
@@ -201,7 +201,7 @@ TEST(Client, CannotVerifyBesideATaskAndHarmsNothing) {
     nSylR100::tAITask task(nSylR100::tAITask::kByDMA, 4, 1000);
     ASSERT_EQ(task.bringUp() + task.commit() + task.start(), 0);
     EXPECT_EQ(task.readRamp(300), 300u);
-    EXPECT_EQ(rig.verify(), -50103);
+    EXPECT_EQ(rig.verify(), kStatusHeldByOther);
     EXPECT_EQ(task.readRamp(700), 700u);
     EXPECT_EQ(task.stop() + task.uncommit() + task.unreserve(), 0);
 
@@ -216,8 +216,8 @@ TEST(Client, LeavesWhatACalibrationHolds) {
     ASSERT_EQ(rig.start(), 0);
     const auto holder = rig.hold();
     nKvRt120::tDriverBroker::controlDriver(rig.kGUID, "", 12, nullptr, nullptr, rig.status);
-    EXPECT_EQ(rig.verify(), -50103);
-    EXPECT_EQ(nSylR100::tAITask(nSylR100::tAITask::kByReading).bringUp(), -50103);
+    EXPECT_EQ(rig.verify(), kStatusHeldByOther);
+    EXPECT_EQ(nSylR100::tAITask(nSylR100::tAITask::kByReading).bringUp(), kStatusHeldByOther);
 }
 
 TEST(Client, DisablesEnablesAndAnswersItsInterfaces) {
@@ -232,7 +232,7 @@ TEST(Client, DisablesEnablesAndAnswersItsInterfaces) {
         auto* const adapter = castTo<tAdapter>(client->queryInterface(staticGetClass<tAdapter>(), status));
         u8 byte = 0;
         adapter->disable(status);
-        EXPECT_EQ(readEEPROM("Dev1", 2, &byte), -88708);
+        EXPECT_EQ(readEEPROM("Dev1", 2, &byte), kStatusResourceGone);
         adapter->enable(status);
         rig.board->setEEPROM(2, 9);
         client->reset(status);

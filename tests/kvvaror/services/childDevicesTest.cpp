@@ -161,7 +161,7 @@ TEST_P(ChildDevices, OneWithATaskKeepsIt) {
     const auto task = startTask(*children[1]);
     expectScans(*task, 0);
     children[0]->getBoard().setLogging(true);
-    EXPECT_EQ(verify(), -50103);
+    EXPECT_EQ(verify(), kStatusHeldByOther);
     EXPECT_EQ(takeEvents(), (tEvents{"-3", "-2", "+3"}));
     EXPECT_TRUE(children[0]->getBoard().takeLog().empty());
     expectScans(*task, 100);
@@ -170,7 +170,7 @@ TEST_P(ChildDevices, OneWithATaskKeepsIt) {
 
 TEST_P(ChildDevices, ComeBackWhenTheParentIsBusy) {
     const auto task = startTask(*parent);
-    EXPECT_EQ(verify(), -50103);
+    EXPECT_EQ(verify(), kStatusHeldByOther);
     EXPECT_EQ(takeEvents(), (tEvents{"-3", "-2", "-1", "+1", "+2", "+3"}));
     EXPECT_EQ(listReleased(), "");
     expectScans(*task, 0);
@@ -184,13 +184,13 @@ TEST_P(ChildDevices, OneWithoutAClientIsAnError) {
                            .guid = std::bit_cast<tHostGUID>(std::array<u32, 4>{9, 9, 9, 9})},
                           &status.code);
     nKvHostSim::startDevice(kID, &status.code);
-    EXPECT_EQ(verify(), -50002);
+    EXPECT_EQ(verify(), kStatusUnavailable);
     EXPECT_EQ(takeEvents(), tEvents{});
     nKvHostSim::removeDevice(kID);
 
     struct tNoClient : virtual nKvBroker100::tObject {};
     const auto standIn = standInFor<tNoClient>("nSylR100::tDriverClient");
-    EXPECT_EQ(verify(), -50002);
+    EXPECT_EQ(verify(), kStatusUnavailable);
 }
 
 TEST_P(ChildDevices, AnOlderClientIsItsOwnAdapter) {
@@ -232,15 +232,15 @@ TEST_P(ChildDevices, ADisablerWithoutAProxyRefuses) {
     nSylR100::tRemoteChildDeviceDisabler remote(proxy, status);
     status = {};
     local.disable(status);
-    EXPECT_EQ(finishCall(), -50004);
+    EXPECT_EQ(finishCall(), kStatusObjectMissing);
     remote.enable(status);
-    EXPECT_EQ(finishCall(), -50004);
+    EXPECT_EQ(finishCall(), kStatusObjectMissing);
 }
 
 TEST_P(ChildDevices, TheSupervisorKnowsTwoCodes) {
     tRemoteChildDeviceDisablerSettings settings;
     settings.deviceGUID = parent->getGUID();
-    for (const auto& [code, result] : {std::pair{430u, 0}, {432u, -50256}, {431u, 0}}) {
+    for (const auto& [code, result] : {std::pair{430u, 0}, {432u, kStatusNotSupported}, {431u, 0}}) {
         nSylR100::callOnHost(GetParam(), settings, "nSylR100::tRemoteChildDeviceDisablerSupervisor", code,
                              nullptr, nullptr, status);
         EXPECT_EQ(finishCall(), result);
@@ -249,7 +249,7 @@ TEST_P(ChildDevices, TheSupervisorKnowsTwoCodes) {
 
     nSylR100::tRemoteChildDeviceDisablerSupervisor supervisor;
     supervisor.control(430, nullptr, nullptr, status);
-    EXPECT_EQ(finishCall(), -50004);
+    EXPECT_EQ(finishCall(), kStatusObjectMissing);
 }
 
 // With the module's own clients: a watched one would need memory itself.
@@ -278,8 +278,10 @@ TEST(ChildDevicesShortOfMemory, NeverWorkBesideTheOpenEEPROMAndComeBack) {
                 client->verifyDevice(own);
                 wasRefused = refusal.hasHappened();
             }
-            // -50150: a child's driver could not make its threads.
-            EXPECT_TRUE((std::set{0, -50352, -50002, -50150}).contains(own.code)) << own.code;
+            // kStatusInconsistent: a child's driver could not make its threads.
+            EXPECT_TRUE(
+                (std::set{0, kStatusNoMemory, kStatusUnavailable, kStatusInconsistent}).contains(own.code))
+                << own.code;
             u64 lastRead = 0;
             for (const tRegisterAccess& access : parent.getBoard().takeLog())
                 lastRead = access.space == nKvHostSim::busSpace(1, 3) ? access.time : lastRead;

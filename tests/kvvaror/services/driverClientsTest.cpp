@@ -85,7 +85,7 @@ TEST_P(DriverClients, AnswerRightAtTheNextTryWhenMemoryWasShort) {
             ASSERT_EQ(status.code, 0);
             ASSERT_NEAR(answer, expected, 1);
         }
-        EXPECT_EQ(codes, (std::set{0, -50352}));
+        EXPECT_EQ(codes, (std::set{0, kStatusNoMemory}));
     }
 }
 

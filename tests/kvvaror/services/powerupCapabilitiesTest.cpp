@@ -87,7 +87,7 @@ TEST(PowerupCapabilities, HaveNoExpirationTimer) {
     const auto expectRefused = [&](auto operation, const auto& value) {
         tStatus2 status;
         EXPECT_EQ((*capabilities.*operation)(status), value);
-        EXPECT_EQ(status.code, -50256);
+        EXPECT_EQ(status.code, kStatusNotSupported);
     };
     expectRefused(&iPwrupXDeviceCapabilities::getExpirationTimerCount, 0u);
     expectRefused(&iPwrupXDeviceCapabilities::getExpirationLineCount, 0u);
@@ -106,13 +106,13 @@ TEST(PowerupCapabilities, KeepNothingOfAnUnknownProduct) {
 
     const auto capabilities = makeCapabilities();
     capabilities->initialize(nullptr, device, status);
-    EXPECT_EQ(std::exchange(status, {}).code, -223747);
+    EXPECT_EQ(std::exchange(status, {}).code, kStatusProductNotSupported);
     EXPECT_EQ(std::pair(countReferences(storage), countReferences(device)), before);
     EXPECT_TRUE(capabilities->getDeviceName(status).empty());
     EXPECT_EQ(capabilities->getCapabilityFlagB(status), 1u);
 
     capabilities->initialize(nullptr, {}, status);
-    EXPECT_EQ(status.code, -50004);
+    EXPECT_EQ(status.code, kStatusObjectMissing);
     nKelm100::removeDevice(guid, status);
 }
 

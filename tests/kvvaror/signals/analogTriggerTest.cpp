@@ -42,7 +42,7 @@ TEST(AnalogTrigger, StartsTheRecordWhereTheSignalCrosses) {
         input.engine.recordStart = {30, 0, -1, -1};
         ASSERT_EQ(trigger.run({1, 4100}) | input.bringUp() | input.commit() | input.start(), 0);
         EXPECT_TRUE(input.read(1, 20).empty());
-        EXPECT_EQ(input.takeCode(), -200474);
+        EXPECT_EQ(input.takeCode(), kStatusTimeout);
         rig.board->setInput(1, makeSine(each.phase));
         const std::vector<u16> samples = input.read(10);
         ASSERT_EQ(samples.size(), 20u);
@@ -92,8 +92,8 @@ TEST(AnalogTrigger, EveryEndLeavesItOffAndFree) {
         const u64 before = tPlatformClock::now();
         ASSERT_EQ(trigger.run({1, 4100}), 0);
         EXPECT_GE(tPlatformClock::now() - before, kMillisecond);
-        EXPECT_EQ(next.reserve(), -50103);
-        EXPECT_EQ(trigger.control({2}), -50256);
+        EXPECT_EQ(next.reserve(), kStatusHeldByOther);
+        EXPECT_EQ(trigger.control({2}), kStatusNotSupported);
         trigger.status.clear();
         if (end == kUncommit) {
             EXPECT_EQ(trigger.control({4}), 0);
@@ -108,14 +108,14 @@ TEST(AnalogTrigger, EveryEndLeavesItOffAndFree) {
                 trigger.settings.triggerMode = nSylP100::tComparatorMode{5};
             else
                 trigger.settings.channel = 4;
-            EXPECT_EQ(trigger.run({1}), end == kBadMode ? -50150 : -50005);
+            EXPECT_EQ(trigger.run({1}), end == kBadMode ? kStatusInconsistent : kStatusFieldValueTooWide);
         }
         EXPECT_EQ(rig.getStored(0x17A) & 0x28, 0);
         EXPECT_EQ(rig.getStored(0x044) | rig.getStored(0x046), 0);
         trigger.release();
         EXPECT_EQ(next.run({1}), 0);
     }
-    EXPECT_EQ(tSignalRig(tModel::kR784).driver.reserve("AnalogTrigger"), -88708);
+    EXPECT_EQ(tSignalRig(tModel::kR784).driver.reserve("AnalogTrigger"), kStatusResourceGone);
 }
 
 }  // namespace

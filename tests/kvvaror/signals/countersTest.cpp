@@ -1,6 +1,7 @@
-#include "kvhostp/tWorker.h"
+#include "kvvaror/driver/driverControls.h"
 #include "kvvaror/signals/tHeldCounter.h"
-#include "simulation/tStream.h"
+#include "support/tEndpoint.h"
+#include "support/tWorker.h"
 
 namespace nSylR100 {
 namespace {
@@ -11,7 +12,7 @@ TEST(Counters, OneCountsTimeWhileTheOtherCountsEdges) {
     for (const tModel model : {tModel::kR754, tModel::kR784}) {
         tSignalRig rig(model);
         tHeldCounter timer(0), edges(1);
-        EXPECT_EQ(rig.driver.reserve(nKvVctR100::kCounterResourceName, 0), -50103);
+        EXPECT_EQ(rig.driver.reserve(nKvVctR100::kCounterResourceName, 0), kStatusHeldByOther);
         timer.start({.loadA = 79'999});
         edges.start({.source = kPFI2Source, .countUp = 1});
         for (u32 edge = 0; edge < 1000; ++edge)
@@ -78,7 +79,7 @@ TEST(Counters, StoredCountsGoByDMAUntilTheCounterIsGivenUp) {
         EXPECT_EQ(held->storedCount.primaries, 0u);
 
         if (end != kRelease) {
-            EXPECT_EQ(end == kRebuild ? rig.driver.control(1) : rig.driver.stop(), 0);
+            EXPECT_EQ(end == kRebuild ? rig.driver.control(kDriverRebuild) : rig.driver.stop(), 0);
         }
         held.reset();
         EXPECT_EQ(rig.getStored(0x00B) | rig.getStored(0x1BA) | (rig.getStored(0x196) & 1 << 9), 0);
@@ -95,7 +96,7 @@ TEST(Counters, NoHandlerRunsAndNothingCountsAfterTheEnd) {
         held->start({.gate = kPFI2Source, .gateMode = kEdgeGate, .loadA = 79'999});
         rig.pulse(tLines::kPFI, 2, kMillisecond);
         if (end != kRelease) {
-            ASSERT_EQ(end == kRebuild ? rig.driver.control(1) : rig.driver.stop(), 0);
+            ASSERT_EQ(end == kRebuild ? rig.driver.control(kDriverRebuild) : rig.driver.stop(), 0);
             const u32 calls = held->terminalCount.primaries + held->storedCount.primaries;
             rig.pulse(tLines::kPFI, 2, kMillisecond);
             EXPECT_EQ(held->terminalCount.primaries + held->storedCount.primaries, calls);
@@ -145,7 +146,7 @@ TEST(Counters, ANewRunHearsNothingOfTheLastOne) {
     rig.time.advance(kMillisecond / 2);
     EXPECT_EQ(held.terminalCount.primaries, 0u);
     held.counter->setSettings({}, held.status);
-    EXPECT_EQ(held.status.code, -223748);
+    EXPECT_EQ(held.status.code, kStatusWrongState);
 }
 
 TEST(Counters, AndAnalogInputDontDisturbEachOther) {

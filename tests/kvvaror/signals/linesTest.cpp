@@ -1,7 +1,7 @@
 #include "kvdiagp/description.h"
-#include "kvhostp/tWorker.h"
 #include "kvvaror/settings/tarselSettings.h"
 #include "kvvaror/signals/tHeldCounter.h"
+#include "support/tWorker.h"
 
 namespace nSylR100 {
 namespace {
@@ -123,14 +123,14 @@ TEST(LineFilter, IsSharedByTasksThatAgree) {
     tSignalRig rig;
     tFilterTask first{{3, 1, 0}}, second{{3, 3, 0}, {3, 1, 0}}, third{{1, 2, 0}, {3, 3, 0}}, other{{1, 1, 0}};
     ASSERT_EQ(first.run({1}) | second.run({1}), 0);
-    ASSERT_EQ(third.reserve(), -200645);
+    ASSERT_EQ(third.reserve(), kStatusFilterWidthInUse);
     const std::u16string report = third.status.toString(nKvDiag100::tPlainReportableTranslator());
     for (const auto* text : {u"PFI3", u"Large Filter", u"Small Filter"})
         EXPECT_NE(report.find(text), report.npos);
     EXPECT_EQ(other.run({1}), 0);
     other.release();
     first.release();
-    EXPECT_EQ(third.reserve(), -200645);
+    EXPECT_EQ(third.reserve(), kStatusFilterWidthInUse);
 
     // New settings of a reserved task move its hold.
     second.settings.lineFilters = {{5, 1, 0}};
@@ -138,13 +138,13 @@ TEST(LineFilter, IsSharedByTasksThatAgree) {
     EXPECT_EQ(third.run({1}), 0);
     EXPECT_EQ(rig.getStored(0x0B0), 1 << 10 | 3 << 6 | 2 << 2);
     second.settings.lineFilters = {{3, 1, 0}};
-    EXPECT_EQ(second.apply(), -200645);
+    EXPECT_EQ(second.apply(), kStatusFilterWidthInUse);
 }
 
 TEST(LineFilter, RefusesWhatTheBoardLacksAndStaysUsable) {
     tSignalRig rig(tModel::kR784);
     for (const lineFilterEntry& entry : {lineFilterEntry{6, 1, 0}, {16, 1, 0}, {8, 1, 1}, {0, 5, 0}})
-        EXPECT_EQ((tFilterTask{{1, 3, 0}, entry}.run({1})), -50150);
+        EXPECT_EQ((tFilterTask{{1, 3, 0}, entry}.run({1})), kStatusInconsistent);
     EXPECT_EQ((tFilterTask{{5, 3, 0}}.run({1})), 0);
     EXPECT_EQ(rig.getStored(0x0B0), 3 << 10) << "nothing of the refused tasks";
 }

@@ -66,6 +66,10 @@ class tRecordedBoard {
         ao_{"ao", log_}, pll_{"pll", log_};
 };
 
+// What `tRecordedBoard::play` answers for an error.
+const std::string kNoTerminal = std::to_string(kStatusNoSuchTerminal),
+                  kNoRoute = std::to_string(kStatusNoRoute), kHeld = std::to_string(kStatusHeldByOther);
+
 const tTopographyInformation* getExpansion(std::string_view className) {
     return nKvBroker100::createByName<iTopography>(className, nullptr)->getTopography();
 }
@@ -124,7 +128,7 @@ TEST(Topographies, AnExpansionThatFailedIsTriedAgain) {
         const nKvHostSim::tAllocationLimit none(0);
         topography.addReference(failed);
     }
-    EXPECT_EQ(failed.code, -50352);
+    EXPECT_EQ(failed.code, kStatusNoMemory);
     topography.addReference(status);
     EXPECT_NE(topography.getTopography(), nullptr);
     topography.releaseReference(failed);
@@ -181,7 +185,7 @@ TEST(Topographies, GiveTheRoutablesTheirPairs) {
     struct tCase {
         tKind kind;
         std::vector<tRoute> routes;
-        std::string_view expected;
+        std::string expected;
     };
     // clang-format off
     const tCase cases[] = {
@@ -199,20 +203,20 @@ TEST(Topographies, GiveTheRoutablesTheirPairs) {
         {kPXIe, {{"do/SampleClock", "PFI4"}},             "chip 10000057=13 2800002c=1 | chip 2800002c=0 10000057=16"},
         {kPXIe, {{"PFI0", "RefClock"}},
          "chip 20000030=0 20000033=15 80000032=1 pll 0=8 | pll 0=0 chip 80000032=0 20000033=0 20000030=0"},
-        {kPXIe, {{"PFI0", "RefClock"}, {"ai/SampleClock", "PXI_Trig7"}}, "-50103"},
-        {kPXIe, {{"PFI0", "XSYN0"}},                      "-88721"},
-        {kPXIe, {{"ai/SampleClock", "PFI4", 2}},          "-88720"},
+        {kPXIe, {{"PFI0", "RefClock"}, {"ai/SampleClock", "PXI_Trig7"}}, kHeld},
+        {kPXIe, {{"PFI0", "XSYN0"}},                      kNoTerminal},
+        {kPXIe, {{"ai/SampleClock", "PFI4", 2}},          kNoRoute},
         {kPCI37Pin, {{"ai/SampleClock", "PFI6"}, {"ao/StartTrigger", "PFI9"}},
          "fixed ac=1 chip 8000058=7 8000059=1 | chip 8000059=16 8000058=16 fixed ac=1"},
-        {kPXI37Pin, {{"PFI6", "ai/StartTrigger"}},        "-88720"},
-        {kPXI37Pin, {{"PFI10", "ai/StartTrigger"}},       "-88721"},
+        {kPXI37Pin, {{"PFI6", "ai/StartTrigger"}},        kNoRoute},
+        {kPXI37Pin, {{"PFI10", "ai/StartTrigger"}},       kNoTerminal},
         {kPCI, {{"PFI0", "ai/SampleClock", 2}},           "ai 800000a=1 4000000a=1 | ai 4000000a=0 800000a=0"},
         {kPCI, {{"MasterTimebaseDiv200", "ao/SampleClockTimebase"}}, "ao 38000019=19 20000019=0 | ao 20000019=0 38000019=0"},
         {kPCI, {{"PFI1", "di/SampleClock", 2}},           "cdio 18000001=3 20000001=1 | cdio 20000001=0 18000001=0"},
         {kPCI, {{"ao/SampleClock", "do/SampleClock"}},    "cdio 28000001=2 30000001=0 | cdio 30000001=0 28000001=0"},
         {kPCI, {{"ai/ScanInProgress", "ai/SamplePulse"}}, "chip 8000039=1 | chip 8000039=0"},
         {kPCI, {{"ai/SampleClock", "PFI7"}},              "chip 40000036=1 | chip 40000036=0"},
-        {kPCI, {{"ai/SampleClock", "PFI3"}},              "-88720"},
+        {kPCI, {{"ai/SampleClock", "PFI3"}},              kNoRoute},
         {kPXI, {{"ao/SampleClock", "PXI_Trig5"}},         "chip 1000003d=2 7000003b=1 | chip 7000003b=0 1000003d=0"},
         {kPXI, {{"20MHzTimebase", "PXI_Trig7"}},          "chip 1000003b=1 | chip 1000003b=0"},
         {kPXI, {{"PXI_Trig7", "MasterTimebase"}},         "chip 800003b=1 | chip 800003b=0"},
@@ -229,8 +233,8 @@ TEST(Topographies, TheLockOutsKeepPFI0ForTheAnalogTrigger) {
         board.guid,
         {{"PFI0InputLockOut", "AnalogComparisonEvent"}, {"PFI0OutputLockOut", "ai/SafeStartTrigger"}}, {},
         board.status);
-    EXPECT_EQ(board.play({{"PFI0", "ai/StartTrigger"}}), "-50103");
-    EXPECT_EQ(board.play({{"ai/StartTrigger", "PFI0"}}), "-50103");
+    EXPECT_EQ(board.play({{"PFI0", "ai/StartTrigger"}}), kHeld);
+    EXPECT_EQ(board.play({{"ai/StartTrigger", "PFI0"}}), kHeld);
     EXPECT_TRUE(board.finds({"PFI1", "ai/StartTrigger"}));
     EXPECT_TRUE(board.finds({"AnalogComparisonEvent", "ai/StartTrigger"}));
     tPool::releaseRoutes(lockOuts, board.status);
@@ -241,10 +245,10 @@ TEST(Topographies, TheLockOutsKeepPFI0ForTheAnalogTrigger) {
 TEST(Topographies, TerminalsOfAMissingBlockDoNotExist) {
     for (const tKind kind : {kPCI, kPCIe}) {
         tRecordedBoard board(kind, {"AI"});
-        EXPECT_EQ(board.play({{"Software", "ao/StartTrigger"}}), "-88721");
-        EXPECT_EQ(board.play({{"ao/SampleClock", "PFI2"}}), "-88721");
-        EXPECT_EQ(board.play({{"XSYN0", "ai/StartTrigger"}}), "-88721");
-        EXPECT_EQ(board.play({{"PFI0", "RefClock"}}), kind == kPCI ? "-88721" : "-88720");
+        EXPECT_EQ(board.play({{"Software", "ao/StartTrigger"}}), kNoTerminal);
+        EXPECT_EQ(board.play({{"ao/SampleClock", "PFI2"}}), kNoTerminal);
+        EXPECT_EQ(board.play({{"XSYN0", "ai/StartTrigger"}}), kNoTerminal);
+        EXPECT_EQ(board.play({{"PFI0", "RefClock"}}), kind == kPCI ? kNoTerminal : kNoRoute);
         EXPECT_EQ(board.finds({"AnalogComparisonEvent", "ai/StartTrigger"}), kind == kPCIe);
         EXPECT_EQ(board.finds({"PFI1", "di/SampleClock"}), kind == kPCIe);
     }

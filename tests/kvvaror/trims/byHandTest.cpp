@@ -2,7 +2,7 @@
 #include "kvvaror/calibration/qrt/tRefactorDacCalibrator.h"
 #include "kvvaror/calibration/remoteCall.h"
 #include "kvvaror/settings/calibrationSettings.h"
-#include "kvvaror/trims/tDriftedOlderBoard.h"
+#include "support/tDriftedOlderBoard.h"
 
 using namespace nTest;
 
@@ -32,7 +32,7 @@ TEST(TrimsByHand, AreOnlyThoseThatTheBoardHas) {
                   {tModel::kR741, 2, 0, 0}, {tModel::kR741, 1, ~0u, 0}, {tModel::kR773, 1, 0, 0}};
     for (const auto& [model, section, channel, role] : kCases) {
         tDriftedOlderBoard rig(model);
-        EXPECT_EQ(writeCaldac("Dev1", section, channel, role, 1), -50003);
+        EXPECT_EQ(writeCaldac("Dev1", section, channel, role, 1), kStatusNoSuchItem);
         EXPECT_EQ(rig.getTrims(), tBytes(36, 128));
     }
 }
@@ -47,9 +47,9 @@ TEST(TrimsByHand, TakeNoShortBlock) {
                              rig.status);
         return rig.takeCode();
     };
-    EXPECT_EQ(send(354, &in), -50150);
-    EXPECT_EQ(send(354, nullptr), -50004);
-    EXPECT_EQ(send(351, nullptr), -50256);
+    EXPECT_EQ(send(354, &in), kStatusInconsistent);
+    EXPECT_EQ(send(354, nullptr), kStatusObjectMissing);
+    EXPECT_EQ(send(351, nullptr), kStatusNotSupported);
     EXPECT_EQ(rig.getTrims(), tBytes(36, 128));
 }
 
@@ -60,7 +60,7 @@ TEST(Refresh, MakesTheChipCountUnlessTheBoardIsInUse) {
     {
         const auto task = rig.makeInputTask(nSylRLP100::k10V, 0);
         task->start(rig.status);
-        EXPECT_EQ(refreshDevice("Dev1"), -50103);
+        EXPECT_EQ(refreshDevice("Dev1"), kStatusHeldByOther);
         std::vector<i16> samples(100 * rig.inputCount);
         EXPECT_EQ(task->read(samples.data(), 100, 1000, rig.status), 100u);
     }
@@ -89,8 +89,8 @@ TEST(Refresh, LeavesANewerBoardAlone) {
     ASSERT_EQ(rig.start(), 0);
     rig.board->setLogging(true);
     rig.board->takeLog();
-    EXPECT_EQ(refreshDevice("Dev1"), -50256);
-    EXPECT_EQ(writeCaldac("Dev1", 0, 0, 0, 1), -50003);
+    EXPECT_EQ(refreshDevice("Dev1"), kStatusNotSupported);
+    EXPECT_EQ(writeCaldac("Dev1", 0, 0, 0, 1), kStatusNoSuchItem);
     EXPECT_TRUE(rig.board->takeLog().empty());
     EXPECT_EQ(rig.verify(), 0);
 }
@@ -120,7 +120,7 @@ TEST(CodeSearch, LeavesTheNearestCodeEitherWayRound) {
         }
     }
     for (const f64 target : {-0.1, 255.1, f64{NAN}})
-        EXPECT_EQ(search(target), -200157);
+        EXPECT_EQ(search(target), kStatusCalibrationFailed);
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "kvdiagp/description.h"
-#include "kvvaror/trims/tDriftedOlderBoard.h"
+#include "support/items.h"
 #include "support/loadedModule.h"
+#include "support/tDriftedOlderBoard.h"
 
 using namespace nTest;
 
@@ -129,14 +130,14 @@ TEST_P(EitherChip, RestoresForTheVeryNextRunOfATask) {
 
 TEST_P(EveryCalibrator, RefusesAGainThatIsOutOfReach) {
     rig.board->setInputError(1, 0.03, 0);
-    EXPECT_EQ(rig.selfCalibrate(), -200545);
+    EXPECT_EQ(rig.selfCalibrate(), kStatusSelfCalibrationOutOfBounds);
     rig.expectUntouched();
 }
 
 TEST_P(EveryCalibrator, RefusesAKnownVoltageThatIsNotThere) {
     ASSERT_EQ(rig.open(), 0);
     for (const f64 applied : {0.0, 0.01, -rig.getUsualKnownVolts(), 11.0})
-        EXPECT_EQ(rig.adjust(rig.getUsualKnownVolts(), applied), -200546) << applied;
+        EXPECT_EQ(rig.adjust(rig.getUsualKnownVolts(), applied), kStatusAdjustmentOutOfBounds) << applied;
     EXPECT_EQ(rig.close(), 0);
     rig.expectUntouched();
 }
@@ -145,17 +146,17 @@ TEST(OlderAdjustment, RefusesAKnownVoltageThatTheConverterClips) {
     tDriftedOlderBoard rig(kR773);
     rig.board->setRangeError(0, 5, 0.003, 0);
     ASSERT_EQ(rig.open(), 0);
-    EXPECT_EQ(rig.adjust(4.998, 4.998), -200546);
+    EXPECT_EQ(rig.adjust(4.998, 4.998), kStatusAdjustmentOutOfBounds);
 }
 
 TEST(OlderAdjustment, NamesTheVoltagesThatItAccepts) {
     tDriftedOlderBoard rig(kR745);
     ASSERT_EQ(rig.open(), 0);
-    EXPECT_EQ(rig.adjust(5.5, 5.5), -200153);
+    EXPECT_EQ(rig.adjust(5.5, 5.5), kStatusReferenceOutOfRange);
     using tItem = nKvDiag100::tIntrinsicTypeReportable<f64>;
     const auto& report = dynamic_cast<const nKvDiag100::tStatus2Description&>(*rig.last.getDescription());
-    EXPECT_EQ(report.findReportItem<tItem>(179)->getValues(), std::vector{4.995});
-    EXPECT_EQ(report.findReportItem<tItem>(180)->getValues(), std::vector{5.005});
+    EXPECT_EQ(report.findReportItem<tItem>(kItemLowLimit)->getValues(), std::vector{4.995});
+    EXPECT_EQ(report.findReportItem<tItem>(kItemHighLimit)->getValues(), std::vector{5.005});
     EXPECT_EQ(rig.close(), 0);
     rig.expectUntouched();
 }
@@ -164,14 +165,14 @@ TEST(OlderSelfCalibration, RefusesAStoredReferenceThatIsNoNumber) {
     tDriftedOlderBoard rig(kR773);
     rig.setChip(rig.getArea(0).reference.address, {0xFF, 0xFF, 0xFF, 0xFF});
     rig.restart();
-    EXPECT_EQ(rig.selfCalibrate(), -200545);
+    EXPECT_EQ(rig.selfCalibrate(), kStatusSelfCalibrationOutOfBounds);
     rig.expectUntouched();
 }
 
 TEST(OlderSelfCalibration, ParksAnOutputThatItCannotTrim) {
     tDriftedOlderBoard rig(kR741);
     rig.board->setOutputError(1, 0.03, 0);
-    EXPECT_EQ(rig.selfCalibrate(), -200545);
+    EXPECT_EQ(rig.selfCalibrate(), kStatusSelfCalibrationOutOfBounds);
     rig.expectUntouched();
 }
 
@@ -179,7 +180,7 @@ TEST_P(EitherChip, KeepsNothingOfACancelledSession) {
     ASSERT_EQ(rig.open(), 0);
     ASSERT_EQ(rig.adjustAsUsual(), 0);
     EXPECT_EQ(rig.getTime(1), kFactoryTime);
-    EXPECT_EQ(rig.selfCalibrate(), -224628);
+    EXPECT_EQ(rig.selfCalibrate(), kStatusCalibrationAlreadyOpen);
     ASSERT_EQ(rig.adjustAsUsual(), 0);
     EXPECT_EQ(rig.close(1), 0);
     rig.expectUntouched();
@@ -203,7 +204,7 @@ TEST_P(EitherChip, HasOneWholeAreaAfterALossOfPower) {
     };
     const tBytes factory = rig.getWholeArea(0);
     rig.board->breakEEPROM(15);
-    EXPECT_EQ(rig.selfCalibrate(), -50400);
+    EXPECT_EQ(rig.selfCalibrate(), kStatusHardwareTimeout);
     restartMended();
     EXPECT_EQ(rig.close(1), 0);
     EXPECT_NE(rig.getWholeArea(0), factory);
@@ -214,12 +215,12 @@ TEST_P(EitherChip, HasOneWholeAreaAfterALossOfPower) {
     ASSERT_EQ(rig.open(), 0);
     ASSERT_EQ(rig.adjustAsUsual(), 0);
     rig.board->breakEEPROM(15);
-    EXPECT_EQ(rig.close(), -50400);
+    EXPECT_EQ(rig.close(), kStatusHardwareTimeout);
     restartMended();
     EXPECT_EQ(rig.getWholeArea(0), factory);
     ASSERT_EQ(rig.adjustAsUsual(), 0);
     rig.board->breakEEPROM(60);
-    EXPECT_EQ(rig.close(), -50400);
+    EXPECT_EQ(rig.close(), kStatusHardwareTimeout);
     restartMended();
     EXPECT_EQ(rig.close(1), 0);
     EXPECT_NE(rig.getWholeArea(0), rig.getWholeArea(1));
@@ -232,9 +233,9 @@ TEST(OlderSelfCalibration, LeavesARunningTaskAlone) {
     for (u32 round = 0; round < 2; ++round) {
         const auto expectRefusal = [&] {
             const tBytes trims = rig.getTrims();
-            EXPECT_EQ(rig.selfCalibrate(), -50103);
+            EXPECT_EQ(rig.selfCalibrate(), kStatusHeldByOther);
             EXPECT_EQ(rig.open(), 0);
-            EXPECT_EQ(rig.adjustAsUsual(), -50103);
+            EXPECT_EQ(rig.adjustAsUsual(), kStatusHeldByOther);
             EXPECT_EQ(rig.close(), 0);
             EXPECT_EQ(rig.getTrims(), trims);
         };
@@ -273,16 +274,16 @@ TEST_P(EitherChip, EndsWhenTheDeviceIsRemoved) {
 // ---- The books
 
 TEST_P(EitherChip, KeepsItsBooks) {
-    EXPECT_EQ(rig.call(&tManager::changePassword, u"test", u"fives"), -200109);
-    EXPECT_EQ(rig.call(&tManager::changePassword, u"Test", u"four"), -200110);
+    EXPECT_EQ(rig.call(&tManager::changePassword, u"test", u"fives"), kStatusPasswordTooLong);
+    EXPECT_EQ(rig.call(&tManager::changePassword, u"Test", u"four"), kStatusWrongPassword);
     EXPECT_EQ(rig.call(&tManager::changePassword, u"test", u"four"), 0);
-    EXPECT_EQ(rig.call(&tManager::setUserInformation, u"bench 7"), 200013);
+    EXPECT_EQ(rig.call(&tManager::setUserInformation, u"bench 7"), kWarningUserInformationCut);
     rig.restart();
     EXPECT_EQ(rig.getUserText(), u"bench");
     EXPECT_EQ(rig.manager->getCalibrationInterval(rig.status), 12u);
     EXPECT_NEAR(rig.getTemperature(1), 25, 0.01);
-    EXPECT_EQ(rig.getTime(2), -50003);
-    EXPECT_EQ(rig.open(u"test"), -200110);
+    EXPECT_EQ(rig.getTime(2), kStatusNoSuchItem);
+    EXPECT_EQ(rig.open(u"test"), kStatusWrongPassword);
     EXPECT_EQ(rig.open(u"four"), 0);
     tThreadUtility::sleep(2000);
     EXPECT_EQ(rig.close(), 0);
@@ -294,9 +295,9 @@ TEST_P(EitherChip, KeepsItsBooks) {
             rig.setChip(address, tBytes(size, 0));
     rig.restart();
     for (const i32 area : {0, 1}) {
-        EXPECT_EQ(rig.getTime(area), -200541 - 2 * area);
+        EXPECT_EQ(rig.getTime(area), kStatusNoSelfCalibrationTime - 2 * area);
         rig.getTemperature(area);
-        EXPECT_EQ(rig.last.code, -200542 - 2 * area);
+        EXPECT_EQ(rig.last.code, kStatusNoSelfCalibrationTemperature - 2 * area);
     }
 }
 

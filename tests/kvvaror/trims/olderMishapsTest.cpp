@@ -1,8 +1,8 @@
 #include "kvvaror/calibration/qrt/caldacExports.h"
 #include "kvvaror/calibration/runtimes/tAIRuntimeManager.h"
-#include "kvvaror/trims/tDriftedOlderBoard.h"
 #include "support/allocations.h"
 #include "support/refusals.h"
+#include "support/tDriftedOlderBoard.h"
 
 using namespace nTest;
 
@@ -53,7 +53,7 @@ TEST(OlderMemory, ThatIsRefusedIsAStatusAndStoresNothing) {
             const tRefusedAllocation refusal(granted);
             code = rig.selfCalibrate();
         }
-        EXPECT_EQ(code, -50352);
+        EXPECT_EQ(code, kStatusNoMemory);
         EXPECT_EQ(rig.getChip(), before);
         ASSERT_EQ(rig.release(), 0);
     }
@@ -82,9 +82,9 @@ TEST(OlderMemory, ThatIsRefusedToAServiceToolIsAStatus) {
         [] { return enableCaldacLoading("Dev1"); },
         [&] { return rig.restore(); },
         [&] { return thermometer->readTemperature(rig.status), rig.takeCode(); },
-        [] {  // what a thread cannot get, it reports as -50150
+        [] {  // what a thread cannot get, it reports as kStatusInconsistent
             const i32 code = refreshDevice("Dev1");
-            return code == -50150 ? -50352 : code;
+            return code == kStatusInconsistent ? kStatusNoMemory : code;
         },
     };
     for (const auto& call : calls) {

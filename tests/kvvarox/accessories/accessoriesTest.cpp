@@ -4,9 +4,9 @@
 #include "kvvarox/accessories/accessoriesExperts.h"
 #include "kvvarox/accessories/accessoryTable.h"
 #include "kvvarox/accessories/connectionExperts.h"
-#include "kvvarox/aiChannel/tDigitizerRig.h"
 #include "kvvarox/expertInterfaces.h"
 #include "support/loadedModule.h"
+#include "support/tDigitizerRig.h"
 
 namespace {
 
@@ -164,7 +164,7 @@ TEST(Accessories, AFailedChannelIsTakenBackAllTheWay) {
     tAccessoryRig rig({u"TQ-602"});
     rig.hasCaps = false;
     EXPECT_EQ(rig.create(u"Dev1/ai1"), nullptr);
-    EXPECT_EQ(rig.takeCode(), -50004);
+    EXPECT_EQ(rig.takeCode(), kStatusObjectMissing);
     rig.hasCaps = true;
 
     iChannelExpert* channel = nullptr;
@@ -172,13 +172,13 @@ TEST(Accessories, AFailedChannelIsTakenBackAllTheWay) {
         ASSERT_EQ(rig.digitizer.getChannelCount(), 0u) << allowed;
         const nKvHostSim::tAllocationLimit limit(allowed);
         channel = rig.experts.back()->createChannel(u"level", {rig.levels, 2}, rig.status);
-        ASSERT_EQ(rig.takeCode(), channel != nullptr ? 0 : -50352);
+        ASSERT_EQ(rig.takeCode(), channel != nullptr ? 0 : kStatusNoMemory);
     }
     EXPECT_EQ(rig.text(channel, kAICJCChannelName), u"ai7");
 
     tConnectionExpert orphan;
     EXPECT_EQ(orphan.createChannel(u"level", {rig.levels, 1}, rig.status), nullptr);
-    EXPECT_EQ(rig.takeCode(), -50004);
+    EXPECT_EQ(rig.takeCode(), kStatusObjectMissing);
 }
 
 TEST(Accessories, ASensorInitializerSetsWhatTheProviderHas) {
@@ -191,7 +191,7 @@ TEST(Accessories, ASensorInitializerSetsWhatTheProviderHas) {
     EXPECT_EQ(maximum.getDefaultValue(), 100);
     EXPECT_EQ(excitation.getDefaultValue(), 5);
     excitation.setValue(kStateUserSet, 2.5, status);
-    EXPECT_EQ(status.code, -200077);
+    EXPECT_EQ(status.code, kStatusValueOutOfRange);
 }
 
 }  // namespace

@@ -1,6 +1,6 @@
-#include "kvvarox/aiChannel/tDigitizerRig.h"
 #include "support/exportedAttributes.h"
 #include "support/loadedModule.h"
+#include "support/tDigitizerRig.h"
 
 namespace {
 
@@ -77,20 +77,20 @@ TEST(AIChannel, RefusesLimitsAndRunsOnceTheyAreCorrected) {
     tDigitizerRig rig("PXIe-R754");
     tAIChannelExpert* channel = rig.add(u"ai0");
     rig.setLimits(channel, 2, 2);
-    EXPECT_EQ(rig.compile(), -200082);
-    EXPECT_EQ(getItemNumbers(rig.last), (std::vector<u32>{43, 83, 43, 83, 0}));
+    EXPECT_EQ(rig.compile(), kStatusMaximumNotAboveMinimum);
+    EXPECT_EQ(getItemNumbers(rig.last), attributes(2, {kItemChannel}));
 
     rig.setLimits(channel, -10, 11);
-    EXPECT_EQ(rig.compile(), -200077);
+    EXPECT_EQ(rig.compile(), kStatusValueOutOfRange);
     EXPECT_EQ(getReportedAttribute(rig.last), kAIMaximum);
-    EXPECT_EQ(getItemValues<f64>(rig.last, 115), std::vector{10.0});
-    EXPECT_EQ(getItemValues<std::u16string>(rig.last, 0), tTexts{u"a"});
+    EXPECT_EQ(getItemValues<f64>(rig.last, kItemMaximum), std::vector{10.0});
+    EXPECT_EQ(getItemValues<std::u16string>(rig.last, kItemChannel), tTexts{u"a"});
 
     rig.setLimits(channel, -1, 1);
     rig.set(channel, kAIRangeHigh, 60);
-    EXPECT_EQ(rig.compile(), -200077);
+    EXPECT_EQ(rig.compile(), kStatusValueOutOfRange);
     EXPECT_EQ(getReportedAttribute(rig.last), kAIRangeHigh);
-    EXPECT_EQ(getItemValues<f64>(rig.last, 19), (std::vector<f64>{10, 5, 2, 1}));
+    EXPECT_EQ(getItemValues<f64>(rig.last, kItemAllowedValues), (std::vector<f64>{10, 5, 2, 1}));
     EXPECT_TRUE(rig.task.blocks.empty());
 
     // A range that has been named goes before the limits.
@@ -101,7 +101,7 @@ TEST(AIChannel, RefusesLimitsAndRunsOnceTheyAreCorrected) {
     EXPECT_EQ(channel->scaleReverse(5.1, 0, 1, nullptr, rig.status), 32768);
     EXPECT_EQ(channel->scaleForward(-40000, 0, 1, nullptr, rig.status), -5);
     channel->scaleReverse(5.1, 0, 0, nullptr, rig.status);
-    EXPECT_EQ(rig.takeCode(), -200077);
+    EXPECT_EQ(rig.takeCode(), kStatusValueOutOfRange);
 }
 
 TEST(AIChannel, TellsOfAChangedExpressionOnce) {
@@ -156,7 +156,10 @@ TEST(AIChannel, TakesItsNameOutOfARegistryThatHasItsKey) {
 TEST(AIChannel, AnswersOnlyWhatItsBoardHas) {
     tDigitizerRig rig("PCI-R752");
     tAIChannelExpert* channel = rig.add(u"ai2");
-    for (const i32 id : {6275, 6132, 135, 6273, 6147, 8972, 8677, 10676, 4932})
+    for (const i32 id :
+         std::vector<i32>{kAIExcitationValueForScaling, kAIExcitationSource, kAIBridgeConfiguration,
+                          kAIResistanceConfiguration, kAIFilterCutoff, kAITransferThreshold,
+                          kAICommonTerminal, kAIPositiveExternalExcitationTerminal, kSampleClockRate})
         EXPECT_EQ(channel->queryChannelAttributePtr(id, rig.status), nullptr) << id;
     EXPECT_EQ(rig.get(channel, kPhysicalChannel).getCoercedValue(), u"Dev1/ai2");
     EXPECT_EQ(rig.get(channel, kAIPositiveInputTerminal).getCoercedValue(), u"5");
@@ -180,22 +183,23 @@ TEST(AIChannel, AnswersOnlyWhatItsBoardHas) {
         nKvBroker100::createByName<tAIChannelExpert>("nSylX100::tAIChannelExpert", &rig.status.code);
     EXPECT_EQ(unbound->queryChannelAttributePtr(kAIFilterCutoff, rig.status), nullptr);
     unbound->scale(1, 0, 0, 0, nullptr, rig.status);
-    EXPECT_EQ(rig.takeCode(), -50004);
+    EXPECT_EQ(rig.takeCode(), kStatusObjectMissing);
 }
 
 TEST(AIDigitizer, RefusesChannelsThatItCannotHave) {
     tDigitizerRig rig("PXIe-R754");
-    EXPECT_EQ(rig.compile(), -213705);
+    EXPECT_EQ(rig.compile(), kStatusNoDirectChannel);
     tAIChannelExpert* channel = rig.add(u"ai0");
     EXPECT_EQ(rig.add(u"AI0"), nullptr);
-    EXPECT_EQ(rig.takeCode(), -200072);
-    EXPECT_EQ(getItemNumbers(rig.last), (std::vector<u32>{0, 31, 108, 1}));
+    EXPECT_EQ(rig.takeCode(), kStatusPhysicalChannelUsedTwice);
+    EXPECT_EQ(getItemNumbers(rig.last),
+              (tItems{kItemChannel, kItemNewChannel, kItemPhysicalChannelName, kItemDevice}));
     EXPECT_EQ(rig.add(u"ai4"), nullptr);
-    EXPECT_EQ(rig.takeCode(), -200170);
+    EXPECT_EQ(rig.takeCode(), kStatusNoSuchChannel);
     EXPECT_EQ(rig.digitizer.getChannelCount(), 1u);
 
     rig.set(channel, kPhysicalChannel, u"Dev1/ai1");
-    EXPECT_EQ(rig.compile(), -200452);
+    EXPECT_EQ(rig.compile(), kStatusUnknownAttribute);
 }
 
 TEST(AIDigitizer, ALackOfMemoryLeavesNoChannel) {
@@ -203,7 +207,7 @@ TEST(AIDigitizer, ALackOfMemoryLeavesNoChannel) {
     for (u32 allowed = 0; rig.digitizer.getChannelCount() == 0; ++allowed) {
         const nKvHostSim::tAllocationLimit limit(allowed);
         const bool isCreated = rig.add(u"ai0") != nullptr;
-        ASSERT_EQ(rig.takeCode(), isCreated ? 0 : -50352);
+        ASSERT_EQ(rig.takeCode(), isCreated ? 0 : kStatusNoMemory);
     }
     EXPECT_EQ(rig.compile(), 0);
 }
@@ -218,17 +222,17 @@ TEST(AIDigitizer, ChannelsMustAgreeOnTheirTransfer) {
     EXPECT_TRUE(rig.result.shared.mechanism.isSet && rig.result.shared.mechanism.value == kInterrupts);
 
     rig.set(second, kAITransferMechanism, kDMA);
-    EXPECT_EQ(rig.compile(), -200106);
+    EXPECT_EQ(rig.compile(), kStatusChannelsDisagree);
     EXPECT_EQ(getReportedAttribute(rig.last), kAITransferMechanism);
-    EXPECT_EQ(getItemValues<std::u16string>(rig.last, 0), tTexts{u"b"});
+    EXPECT_EQ(getItemValues<std::u16string>(rig.last, kItemChannel), tTexts{u"b"});
     rig.set(second, kAICrossChannelCheck, 0);
     EXPECT_EQ(rig.compile(), 0);
 
     rig.force(first, kAITransferThreshold, 16382);
     EXPECT_EQ(rig.compile(), 0);
     rig.set(first, kAITransferThreshold, 16383);
-    EXPECT_EQ(rig.compile(), -200077);
-    EXPECT_EQ(getItemValues<u32>(rig.last, 115), std::vector{16382u});
+    EXPECT_EQ(rig.compile(), kStatusValueOutOfRange);
+    EXPECT_EQ(getItemValues<u32>(rig.last, kItemMaximum), std::vector{16382u});
 }
 
 // A later channel takes the first one's values when it is created, and only then.
@@ -244,11 +248,11 @@ TEST(AIDigitizer, ALaterChannelDoesNotFollowTheFirst) {
             EXPECT_EQ(rig.get(second, id).getCoercedValue(), value);
         }
         rig.get(first, id).revertToDefault(rig.status);
-        EXPECT_EQ(rig.compile(), -200106);
+        EXPECT_EQ(rig.compile(), kStatusChannelsDisagree);
         rig.get(second, id).revertToDefault(rig.status);
         EXPECT_EQ(rig.compile(), 0);
         rig.set(first, id, value);
-        EXPECT_EQ(rig.compile(), -200106);
+        EXPECT_EQ(rig.compile(), kStatusChannelsDisagree);
         EXPECT_EQ(getReportedAttribute(rig.last), id);
     };
     expectTakenOnce(kAITransferMechanism, i32{kInterrupts});
@@ -269,18 +273,19 @@ TEST(AIDigitizer, WhatOneCompileChoseIsNotTheInputOfTheNext) {
     const tAISharedValues& shared = rig.result.shared;
     EXPECT_EQ(std::tuple(shared.mechanism.value, shared.memoryOnly.value, shared.condition.value,
                          shared.threshold.value),
-              std::tuple(10264, 0u, 10241, 256u));
+              std::tuple(kProgrammedIO, 0u, kFIFONotEmpty, 256u));
     EXPECT_FALSE(shared.mechanism.isSet || shared.memoryOnly.isSet || shared.condition.isSet ||
                  shared.threshold.isSet);
     EXPECT_EQ(rig.entries(), entries);
 }
 
 TEST(AIDigitizer, AnInternalSourceStandsInForAllConnectors) {
-    for (const auto& [model, code] : {std::pair{"PCI-R752", 0}, {"PCI-R740", -200710}}) {
+    for (const auto& [model, code] :
+         {std::pair{"PCI-R752", 0}, {"PCI-R740", kStatusInternalSourceNeedsOneChannel}}) {
         tDigitizerRig rig(model);
         tAIChannelExpert *first = rig.add(u"ai0"), *second = rig.add(u"ai1");
         rig.set(first, kAIInputSource, u"_CALREF_VS_AIGND");
-        EXPECT_EQ(rig.compile(), -200573);
+        EXPECT_EQ(rig.compile(), kStatusInputSourcesDisagree);
         rig.set(second, kAIInputSource, u"_calref_vs_aignd");
         EXPECT_EQ(rig.compile(), code);
         rig.digitizer.removeChannel(u"a");
@@ -306,8 +311,8 @@ TEST(AIDigitizer, DescribesTheChannelThatATriggerNames) {
     EXPECT_EQ(info.inputRange, &nSylRLP100::k2V);
 
     source.setDefault(u"c", rig.status);
-    EXPECT_EQ(rig.compile({.reference = &source}), -200265);
-    EXPECT_EQ(getItemValues<std::u16string>(rig.last, 42), (tTexts{u"a", u"b", u"PFI0"}));
+    EXPECT_EQ(rig.compile({.reference = &source}), kStatusInvalidAnalogTriggerSource);
+    EXPECT_EQ(getItemValues<std::u16string>(rig.last, kItemAllowedSources), (tTexts{u"a", u"b", u"PFI0"}));
     EXPECT_EQ(rig.compile(), 0);
     EXPECT_FALSE(rig.result.triggerSource);
 }

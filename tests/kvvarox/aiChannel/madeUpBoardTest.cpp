@@ -1,4 +1,4 @@
-#include "kvvarox/aiChannel/tDigitizerRig.h"
+#include "support/tDigitizerRig.h"
 
 // What no model has so far.
 namespace {
@@ -24,12 +24,12 @@ TEST(MultiplexedBoard, RunsOfEqualChannelsShareAnEntry) {
 
     // Its entry would be another channel's.
     rig.digitizer.handleRangeChange(u"b", nSylRLP100::k5V, rig.status);
-    EXPECT_EQ(rig.takeCode(), -200486);
+    EXPECT_EQ(rig.takeCode(), kStatusChannelNotInTask);
     EXPECT_TRUE(rig.task.controls.empty());
 
     rig.add(u"ai1");
-    EXPECT_EQ(rig.compile(), -200168);
-    EXPECT_EQ(getItemValues<u32>(rig.last, 67), std::vector{5u});
+    EXPECT_EQ(rig.compile(), kStatusTooManyChannels);
+    EXPECT_EQ(getItemValues<u32>(rig.last, kItemScanEntriesNeeded), std::vector{5u});
 }
 
 TEST(MultiplexedBoard, ChannelsShareTriggerFilterAndRelay) {
@@ -39,15 +39,15 @@ TEST(MultiplexedBoard, ChannelsShareTriggerFilterAndRelay) {
     tAIChannelExpert *first = rig.add(u"ai0"), *second = rig.add(u"ai0");
     tAttribute<tName> source{kStartTriggerAnalogSource};
     source.setDefault(u"b", rig.status);
-    EXPECT_EQ(rig.compile({.start = &source}), -200131);
-    EXPECT_EQ(rig.compile({.reference = &source}), -200264);
-    EXPECT_EQ(rig.compile({.pause = &source}), -200263);
+    EXPECT_EQ(rig.compile({.start = &source}), kStatusTriggerChannelNotFirst);
+    EXPECT_EQ(rig.compile({.reference = &source}), kStatusReferenceChannelNotAlone);
+    EXPECT_EQ(rig.compile({.pause = &source}), kStatusPauseChannelNotAlone);
 
     rig.set(first, kAICoupling, kCouplingAC);
-    EXPECT_EQ(rig.compile(), -200128);
+    EXPECT_EQ(rig.compile(), kStatusCouplingsDisagree);
     rig.set(second, kAICoupling, kCouplingAC);
     rig.set(first, kAIFilterEnable, 1);
-    EXPECT_EQ(rig.compile(), -200106);
+    EXPECT_EQ(rig.compile(), kStatusChannelsDisagree);
     rig.set(second, kAIFilterEnable, 1);
     rig.force(second, kAIAutoZeroMode, kAutoZeroEveryScan);
     ASSERT_EQ(rig.compile(), 0);
@@ -71,7 +71,7 @@ TEST(MultiplexedBoard, ScannedChannelsLineUpBehindTheirModuleAndGiveNoSample) {
             queryTowardsParent<nKvCond100::iSynchronousScanningProtocol>(*rig.add(u"ai0"), rig.status));
         protocols.back()->setScanned(true, module, follows, rig.status);
     }
-    EXPECT_EQ(rig.compile(), -213705);
+    EXPECT_EQ(rig.compile(), kStatusNoDirectChannel);
     auto& master = dynamic_cast<nKvCond100::tSynchronousScanningMaster&>(rig.digitizer.getScanningMaster());
     EXPECT_EQ(master.getScanningProtocols(),
               (std::vector{protocols[2], protocols[4], protocols[0], protocols[3], protocols[1]}));
@@ -111,11 +111,11 @@ struct tChangeable : tDigitizerRig {
 
 TEST(RuntimeChange, ANewRangeHoldsOnlyOnceTheFrontEndHasIt) {
     tChangeable rig;
-    rig.task.controlResult = -50150;
+    rig.task.controlResult = kStatusInconsistent;
     rig.set(rig.channel, kAIRangeHigh, 5);
-    EXPECT_EQ(rig.takeCode(), -50150);
+    EXPECT_EQ(rig.takeCode(), kStatusInconsistent);
     rig.set(rig.channel, kAIRangeHigh, 60);
-    EXPECT_EQ(rig.takeCode(), -200077);
+    EXPECT_EQ(rig.takeCode(), kStatusValueOutOfRange);
     EXPECT_EQ(rig.get(rig.channel, kAIRangeLow).getCoercedValue(), -1.25);
     EXPECT_EQ(rig.read(rig.channel, {0, 16384}), 0.625);
 
@@ -134,11 +134,11 @@ TEST(RuntimeChange, SoDoesANewPhysicalChannel) {
     tChangeable rig;
     for (const char16_t* wrong : {u"Dev2/ai2", u"ai9"}) {
         rig.set(rig.channel, kPhysicalChannel, wrong);
-        EXPECT_EQ(rig.takeCode(), -200170);
+        EXPECT_EQ(rig.takeCode(), kStatusNoSuchChannel);
     }
-    rig.task.controlResult = -50150;
+    rig.task.controlResult = kStatusInconsistent;
     rig.set(rig.channel, kPhysicalChannel, u"ai2");
-    EXPECT_EQ(rig.takeCode(), -50150);
+    EXPECT_EQ(rig.takeCode(), kStatusInconsistent);
     EXPECT_EQ(rig.channel->getPhysicalChannelName(), u"ai1");
 
     rig.task.controlResult = 0;
@@ -153,7 +153,7 @@ TEST(RuntimeChange, SoDoesANewPhysicalChannel) {
     ASSERT_EQ(rig.compile(), 0);
     EXPECT_EQ(rig.entries()[1].positiveInput, 3);
     rig.digitizer.handleInputSourceChange(u"nobody", 0, 8, rig.status);
-    EXPECT_EQ(rig.takeCode(), -200486);
+    EXPECT_EQ(rig.takeCode(), kStatusChannelNotInTask);
 }
 
 constexpr tExcitationRecord kHalf{tExcitationRecord::kInternal, {2500, -3}},
@@ -201,25 +201,26 @@ TEST(Excitation, ScalesRangeAndValues) {
 TEST(Excitation, RefusesWhatIsNotOffered) {
     tExcited rig;
     tAIChannelExpert* channel = rig.addExcited(u"ai0", kExternalExcitation, 5);
-    EXPECT_EQ(rig.compile(), -200077);
-    EXPECT_EQ(getItemValues<i32>(rig.last, 19), (std::vector{10200, 10230}));
+    EXPECT_EQ(rig.compile(), kStatusValueOutOfRange);
+    EXPECT_EQ(getItemValues<i32>(rig.last, kItemAllowedValues),
+              (std::vector<i32>{kInternalExcitation, kNoExcitation}));
     rig.set(channel, kAIExcitationSource, kInternalExcitation);
     for (const f64 value : {-1.0, 1.0, 5.1}) {
         rig.set(channel, kAIExcitationValue, value);
-        EXPECT_EQ(rig.compile(), -200077);
-        EXPECT_EQ(getItemValues<f64>(rig.last, 19), (std::vector<f64>{0, 2.5, 5}));
+        EXPECT_EQ(rig.compile(), kStatusValueOutOfRange);
+        EXPECT_EQ(getItemValues<f64>(rig.last, kItemAllowedValues), (std::vector<f64>{0, 2.5, 5}));
     }
     rig.set(channel, kAIExcitationValue, 5);
     rig.set(channel, kAIExcitationVoltageOrCurrent, kCurrentExcitation);
-    EXPECT_EQ(rig.compile(), -200077);
+    EXPECT_EQ(rig.compile(), kStatusValueOutOfRange);
     EXPECT_EQ(getReportedAttribute(rig.last), kAIExcitationVoltageOrCurrent);
     rig.set(channel, kAIExcitationVoltageOrCurrent, kVoltageExcitation);
 
     rig.addExcited(u"ai1", kInternalExcitation, 2.5);
-    EXPECT_EQ(rig.compile(), -200257);
-    EXPECT_EQ(getItemNumbers(rig.last), (std::vector<u32>{166, 83, 166, 83, 0}));
+    EXPECT_EQ(rig.compile(), kStatusExcitationsDisagree);
+    EXPECT_EQ(getItemNumbers(rig.last), properties(2, {kItemChannel}));
     rig.set(channel, kAIExcitationAttribute6140, 0);
-    EXPECT_EQ(rig.compile(), -201127);
+    EXPECT_EQ(rig.compile(), kStatusExcitationFlagRequired);
 }
 
 TEST(MeasurementModes, HaveTheirOwnUnitsAndLimits) {
@@ -244,7 +245,7 @@ TEST(MeasurementModes, HaveTheirOwnUnitsAndLimits) {
 
     rig.set(channel, kAIMeasurementType, kMeasureResistance);
     rig.setLimits(channel, 0, 300);
-    EXPECT_EQ(rig.compile(), -200077);
+    EXPECT_EQ(rig.compile(), kStatusValueOutOfRange);
     EXPECT_EQ(getReportedAttribute(rig.last), kAIResistanceConfiguration);
     rig.set(channel, kAIResistanceConfiguration, 3);
     ASSERT_EQ(rig.compile(), 0);
@@ -277,14 +278,16 @@ TEST(InternalChannels, HaveNoAutoZero) {
     ASSERT_EQ(rig.compile(), 0);
     EXPECT_EQ(rig.entries()[0].measurement, 4);
     rig.force(channel, kAIAutoZeroMode, kAutoZeroEveryScan);
-    EXPECT_EQ(rig.compile(), -200077);
-    EXPECT_EQ(getItemValues<i32>(rig.last, 19), std::vector{10230});
+    EXPECT_EQ(rig.compile(), kStatusValueOutOfRange);
+    EXPECT_EQ(getItemValues<i32>(rig.last, kItemAllowedValues), std::vector<i32>{kNoAutoZero});
 }
 
 TEST(Wiring, TwoModelsHaveTheirOwnKindOfDifferentialInput) {
     const tPhysicalChannelEntry inputs[]{{.name = u"ai2", .keyA = 2, .keyB = -1, .couplings = 1}};
     for (const auto& [model, configuration, negative] :
-         {std::tuple{"", 10106, 10}, {"W513", 12529, 10}, {"W527", 10083, 257}}) {
+         {std::tuple<const char*, i32, i32>{"", kDifferentialTerminal, 10},
+          {"W513", kPseudodifferentialTerminal, 10},
+          {"W527", kGroundReferencedTerminal, 257}}) {
         tDigitizerRig rig("PCI-R752");
         rig.channels.aiChannels = inputs, rig.channels.modelText = model;
         tAIChannelExpert* channel = rig.add(u"ai2");

@@ -5,6 +5,7 @@
 #include "kvdevcfgp/configuration.h"
 #include "kvvarox/retrievers/storedRetrievers.h"
 #include "support/expertRig.h"
+#include "support/tStatusHolder.h"
 
 namespace {
 
@@ -19,7 +20,7 @@ IkelmObjectEZPtr calibrationOf(const IkelmObjectEZPtr& device, tStatus2& status)
 }
 
 // What the driver of an R754 has put into the store, for a test to spoil.
-class StoredCalibration : public testing::Test {
+class StoredCalibration : public testing::Test, public tStatusHolder {
   protected:
     static constexpr u32 kDescriptorSize = 20, kFixedItemsSize = 16, kInputSize = 48;
     // Within an input: its cubic, then offset and gain of each range from the widest on.
@@ -45,10 +46,8 @@ class StoredCalibration : public testing::Test {
         load<tTarselSylvarAICalibrationDataRetriever>().getCoefficients(coefficients, range, 1, name, status);
         return coefficients;
     }
-    i32 takeCode() { return std::exchange(status, {}).code; }
 
     const tBoardDescriptor& board = findBoard("PXIe-R754");
-    tStatus2 status;
     nAcquisition::tSimulatedDevice simulated{board, status};
     const IkelmObjectEZPtr device = openStored(simulated.getGUID(), status),
                            data = calibrationOf(device, status);
@@ -71,7 +70,7 @@ TEST_F(StoredCalibration, EachInputAndRangeHasItsOwnPolynomial) {
     retriever.getCoefficients(moved, k10V, 1, u"ai1", status);
     EXPECT_EQ(moved[0], 0.25);
     retriever.initialize(device, board, status);
-    EXPECT_EQ(takeCode(), -50256);
+    EXPECT_EQ(takeCode(), kStatusNotSupported);
 }
 
 TEST_F(StoredCalibration, AnImplausibleConstantGivesWayToTheNominalOne) {
@@ -81,7 +80,7 @@ TEST_F(StoredCalibration, AnImplausibleConstantGivesWayToTheNominalOne) {
     store(2, kSquare, kErased);
     for (const char16_t* name : {u"ai0", u"ai1", u"ai2"}) {
         const tNumbers coefficients = input(name);
-        EXPECT_EQ(takeCode(), 200041);
+        EXPECT_EQ(takeCode(), kWarningInputCalibrationInvalid);
         EXPECT_NEAR(coefficients[1], 0.0003082275390625, 1e-10);
         EXPECT_EQ((tNumbers{coefficients[0], coefficients[2], coefficients[3]}), tNumbers(3));
     }
@@ -89,11 +88,11 @@ TEST_F(StoredCalibration, AnImplausibleConstantGivesWayToTheNominalOne) {
 
 TEST_F(StoredCalibration, NothingIsReadBeyondTheData) {
     input(u"ai7");
-    EXPECT_EQ(takeCode(), -200157);
+    EXPECT_EQ(takeCode(), kStatusCalibrationFailed);
     for (const std::size_t size : {bytes.size() - 1, std::size_t{19}, std::size_t{0}}) {
         bytes.resize(size);
         EXPECT_TRUE(input(u"ai0").empty());
-        EXPECT_EQ(takeCode(), size != 0 ? -200157 : -50303);
+        EXPECT_EQ(takeCode(), size != 0 ? kStatusCalibrationFailed : kStatusNoStoredCalibration);
     }
 }
 
@@ -114,9 +113,9 @@ TEST_F(StoredCalibration, AnOutputIsScaledEitherByItsConstantsOrByItsLine) {
     EXPECT_EQ(calibrated, (tNumbers{-2 * calibrated[1], calibrated[1], 0, 1}));
     EXPECT_EQ(takeCode(), 0);
     EXPECT_EQ(output(0, 1)[1], 3244.3564356435645);
-    EXPECT_EQ(takeCode(), 200042);
+    EXPECT_EQ(takeCode(), kWarningOutputCalibrationInvalid);
     output(7, 0);
-    EXPECT_EQ(takeCode(), -200157);
+    EXPECT_EQ(takeCode(), kStatusCalibrationFailed);
 }
 
 TEST(Retrievers, ASimulatedDeviceNeedsNoConstants) {
@@ -146,7 +145,7 @@ TEST(Retrievers, TheTriggerHasALineForEachRangeChannelAndDAC) {
     tR753_R763AnalogTriggerCalibrationDataRetriever retriever;
     calibrationOf(device.handle, status).writeBytes(sizeof values - 1, values.data(), status);
     retriever.initialize(device.handle, board, tooShort);
-    EXPECT_EQ(tooShort.code, -200157);
+    EXPECT_EQ(tooShort.code, kStatusCalibrationFailed);
 
     calibrationOf(device.handle, status).writeBytes(sizeof values, values.data(), status);
     retriever.initialize(device.handle, board, status);
@@ -155,7 +154,7 @@ TEST(Retrievers, TheTriggerHasALineForEachRangeChannelAndDAC) {
     EXPECT_EQ(retriever.getGain(nSylRLP100::k2V, 1, 0, status), 0);
     EXPECT_EQ(status.code, 0);
     retriever.getGain(k10V, 8, 0, status);
-    EXPECT_EQ(status.code, -50003);
+    EXPECT_EQ(status.code, kStatusNoSuchItem);
 }
 
 TEST(Retrievers, AChannelsNumberIsTheDigitsAtItsEnd) {
@@ -169,7 +168,7 @@ TEST(Retrievers, AChannelsNumberIsTheDigitsAtItsEnd) {
     }
     EXPECT_EQ(status.code, 0);
     EXPECT_FALSE(channelNumberFromName(u"123", status));
-    EXPECT_EQ(status.code, -50150);
+    EXPECT_EQ(status.code, kStatusInconsistent);
 }
 
 }  // namespace

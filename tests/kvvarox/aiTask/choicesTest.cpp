@@ -2,7 +2,7 @@
 #include "kvbufp/streamSettings.h"
 #include "kvcondp/protocol.h"
 #include "kvvaror/configurationStore.h"
-#include "kvvarox/aiTask/tInputRig.h"
+#include "support/tInputRig.h"
 
 namespace nTest {
 namespace {

@@ -1,7 +1,7 @@
 // A task is what its attributes say, whatever they said before and whatever was refused on the way.
 #include <random>
 
-#include "kvvarox/aiTask/tInputRig.h"
+#include "support/tInputRig.h"
 
 namespace nTest {
 namespace {

@@ -2,8 +2,8 @@
 #include "kvvaror/configurationStore.h"
 #include "kvvarox/ai/tAIDeviceExpert.h"
 #include "kvvarox/ai/tAISampleLevelTimingExpert.h"
-#include "kvvarox/aiChannel/tDigitizerRig.h"
-#include "kvvarox/aiTask/tInputRig.h"
+#include "support/tDigitizerRig.h"
+#include "support/tInputRig.h"
 
 namespace nTest {
 namespace {
@@ -64,15 +64,15 @@ TEST_F(MadeUpInput, AMultiplexerSkipsNothingAndItsAccessoryLimitsTheRate) {
     setTiming(kSampleTimingType, kSampleClock);
     setTiming(kSampleClockRate, 6e6);
     compile();
-    EXPECT_EQ(getReportItems(), (tItems{43, 83, 115}));
-    EXPECT_EQ(takeCode(), -200332);
+    EXPECT_EQ(getReportItems(), (tItems{kItemAttribute, kItemValue, kItemMaximum}));
+    EXPECT_EQ(takeCode(), kStatusRateTooHigh);
 
     setTiming(kSampleClockRate, 5e6);
     setTiming(kSampleMode, kFinite);
     setTiming(kSamplesPerChannel, 1);
     compile();
-    EXPECT_EQ(nExpertRig::getItemValues<u64>(status, 115), std::vector<u64>{33'554'432});
-    EXPECT_EQ(takeCode(), -200077);
+    EXPECT_EQ(nExpertRig::getItemValues<u64>(status, kItemMaximum), std::vector<u64>{33'554'432});
+    EXPECT_EQ(takeCode(), kStatusValueOutOfRange);
 }
 
 TEST_F(MadeUpInput, TheDefaultsFollowBoardAndBus) {
@@ -102,9 +102,9 @@ TEST_F(MadeUpInput, AChannelComesAndGoesWithThatOfItsParent) {
         child.createChannel(u"level", {levels, 1}, status);
         return takeCode();
     };
-    EXPECT_EQ(create(u"ai9"), -200170);
+    EXPECT_EQ(create(u"ai9"), kStatusNoSuchChannel);
     EXPECT_EQ(create(u"ai1"), 0);
-    EXPECT_EQ(create(u"ai2"), -200072);  // the parent's input is taken
+    EXPECT_EQ(create(u"ai2"), kStatusPhysicalChannelUsedTwice);  // the parent's input is taken
     child.disableChannel(u"LEVEL", status);
     EXPECT_EQ(create(u"ai1"), 0);
 }

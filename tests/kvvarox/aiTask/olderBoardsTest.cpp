@@ -1,5 +1,5 @@
 // The older boards from attributes to volts.
-#include "kvvarox/aiTask/tInputRig.h"
+#include "support/tInputRig.h"
 
 namespace nTest {
 namespace {
@@ -24,7 +24,7 @@ TEST(OlderInput, EveryModelReadsVoltsAndDeliversItsWholeRecord) {
             rig.set(kAITransferMechanism, mechanism);
             rig.device.restartInputs();
             EXPECT_EQ(rig.readRaw(1001), rig.getScans(0, 1000));
-            EXPECT_EQ(rig.takeCode(), -200278);
+            EXPECT_EQ(rig.takeCode(), kStatusRunHasEnded);
             rig.task->stop(rig.status);
         }
     }

@@ -2,7 +2,7 @@
 #include <bit>
 
 #include "kvvarop/eeprom/qrt/contentMaps.h"
-#include "kvvarox/aiTask/tInputRig.h"
+#include "support/tInputRig.h"
 
 namespace nTest {
 namespace {
@@ -24,7 +24,7 @@ TEST_P(AtThePins, NothingComesBeforeTheStartEdgeAndEachScanPulsesAnOutput) {
     set(kStartTriggerDigitalSource, u"PFI1");
     set(kSampleClockDestinations, std::vector<tName>{u"PFI7"});
     EXPECT_TRUE(readRaw(1, 500).empty());
-    EXPECT_EQ(takeCode(), -200474);
+    EXPECT_EQ(takeCode(), kStatusTimeout);
     EXPECT_EQ(device.getScanCount(), 0u);
     pulse(1);
     EXPECT_EQ(readRaw(100), getScans(0, 100));
@@ -39,7 +39,7 @@ TEST_P(AtThePins, TenPulsesOfAnOutsideClockGiveTenScans) {
     EXPECT_EQ(task->waitUntilDone(100, status), 0u);
     pulse(2, 5);
     EXPECT_EQ(readRaw(11), getScans(0, 10));
-    EXPECT_EQ(takeCode(), -200278);
+    EXPECT_EQ(takeCode(), kStatusRunHasEnded);
 }
 
 TEST_P(AtThePins, TheRecordLiesAroundItsReferenceEdge) {

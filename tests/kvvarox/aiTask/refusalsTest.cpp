@@ -1,5 +1,5 @@
 // What an analog-input task refuses, what it says then, and that it runs once it is corrected.
-#include "kvvarox/aiTask/tInputRig.h"
+#include "support/tInputRig.h"
 
 namespace nTest {
 namespace {
@@ -31,35 +31,35 @@ const struct tRefusal {
     // clang-format off
 } kRefusals[]{
     // Timing
-    {"R784", {kSinglePoint},                                                  -200997, {166, 83, 166, 83},         kClocked},
-    {"R754", {kClocked, kSinglePoint},                                        -200821, {43, 25},                   without(kSampleMode)},
-    {"R784", {kClocked, kSinglePoint, kThirdChannel},                         -200820, {51},                       kThirdChannel},
-    {"R754", {kClocked, kRecord, with(kSamplesPerChannel, 1)},                -200077, {43, 36, 115, 116},         with(kSamplesPerChannel, 2)},
-    {"R740", {kClocked, kRecord, with(kSamplesPerChannel, 33'554'430)},       -200077, {43, 36, 115, 116},         without(kSamplesPerChannel)},
-    {"R740", {kClocked, kRecord, with(kSamplesPerChannel, 16'777'214)},       -200306, {43, 83, 153},              without(kSamplesPerChannel)},
-    {"R740", {kClocked, kRecord, kReferenced, with(kSamplesPerChannel, 16'777'216)}, -200575, {43, 83, 205, 43, 83, 153}, without(kSamplesPerChannel)},
-    {"R754", {kClocked, kRecord, kReferenced, with(kSamplesPerChannel, 3)},   -200213, {43, 83, 43, 83, 85},       with(kSamplesPerChannel, 4)},
+    {"R784", {kSinglePoint},                                                kStatusSinglePointNeedsClock,          properties(2),                                         kClocked},
+    {"R754", {kClocked, kSinglePoint},                                      kStatusSinglePointNotSupported,        conflicts(1),                                          without(kSampleMode)},
+    {"R784", {kClocked, kSinglePoint, kThirdChannel},                       kStatusSinglePointNeedsEvenChannels,   {kItemChannelCount},                                   kThirdChannel},
+    {"R754", {kClocked, kRecord, with(kSamplesPerChannel, 1)},              kStatusValueOutOfRange,                outsideRange(),                                        with(kSamplesPerChannel, 2)},
+    {"R740", {kClocked, kRecord, with(kSamplesPerChannel, 33'554'430)},     kStatusValueOutOfRange,                outsideRange(),                                        without(kSamplesPerChannel)},
+    {"R740", {kClocked, kRecord, with(kSamplesPerChannel, 16'777'214)},     kStatusTooManySamples,                 attributes(1, {kItemMaximumSamples}),                  without(kSamplesPerChannel)},
+    {"R740", {kClocked, kRecord, kReferenced, with(kSamplesPerChannel, 16'777'216)}, kStatusTooManySamplesAfterTrigger, attributes(1, {kItemMaximumPostTriggerSamples, kItemAttribute, kItemValue, kItemMaximumSamples}), without(kSamplesPerChannel)},
+    {"R754", {kClocked, kRecord, kReferenced, with(kSamplesPerChannel, 3)}, kStatusTooFewScansAfterTrigger,        attributes(2, {kItemMinimumPostTriggerSamples}),       with(kSamplesPerChannel, 4)},
     // Mechanism and buffer
-    {"R754", {with(kAITransferMechanism, kDMA)},                              -200218, {43, 25, 43, 25},           kClocked},
-    {"R754", {with(kInputBufferSize, 100)},                                   -200217, {43, 25, 43, 25},           without(kInputBufferSize)},
-    {"R754", {kClocked, with(kInputBufferSize, 100), with(kAITransferMechanism, kProgrammedIO)}, -200847, {43, 25, 43, 25}, without(kAITransferMechanism)},
-    {"R784", {kClocked, kSinglePoint, with(kInputBufferSize, 100)},           -200690, {43, 25, 43, 25},           with(kInputBufferSize, 0)},
-    {"R754", {kClocked, with(kInputBufferSize, 0), with(kAITransferMechanism, kInterrupts)}, -200845, {43, 25, 43, 25}, without(kInputBufferSize)},
-    {"R754", {kClocked, with(kInputBufferSize, 0), with(kAITransferMechanism, kDMA)}, -200734, {1},                without(kInputBufferSize)},
-    {"R784", {with(kInputBufferSize, 0), with(kAITransferMechanism, kDMA)},   -200734, {},                         kClocked},
-    {"R754", {kClocked, kRecord, kReferenced, with(kInputBufferSize, 0)},     -200077, {43, 25, 43, 25},           without(kInputBufferSize)},
-    {"R754", {kClocked, with(kInputTransferGranule, 300)},                    -200877, {166, 36, 84},              with(kInputBufferSize, 900)},
+    {"R754", {with(kAITransferMechanism, kDMA)},                            kStatusMechanismWithOnDemand,          conflicts(2),                                          kClocked},
+    {"R754", {with(kInputBufferSize, 100)},                                 kStatusBufferWithOnDemand,             conflicts(2),                                          without(kInputBufferSize)},
+    {"R754", {kClocked, with(kInputBufferSize, 100), with(kAITransferMechanism, kProgrammedIO)}, kStatusBufferWithProgrammedIO, conflicts(2),                             without(kAITransferMechanism)},
+    {"R784", {kClocked, kSinglePoint, with(kInputBufferSize, 100)},         kStatusBufferWithSinglePoint,          conflicts(2),                                          with(kInputBufferSize, 0)},
+    {"R754", {kClocked, with(kInputBufferSize, 0), with(kAITransferMechanism, kInterrupts)}, kStatusInterruptsNeedBuffer, conflicts(2),                                   without(kInputBufferSize)},
+    {"R754", {kClocked, with(kInputBufferSize, 0), with(kAITransferMechanism, kDMA)}, kStatusDMANeedsBuffer,       {kItemDevice},                                         without(kInputBufferSize)},
+    {"R784", {with(kInputBufferSize, 0), with(kAITransferMechanism, kDMA)}, kStatusDMANeedsBuffer,                 {},                                                    kClocked},
+    {"R754", {kClocked, kRecord, kReferenced, with(kInputBufferSize, 0)},   kStatusValueOutOfRange,                conflicts(2),                                          without(kInputBufferSize)},
+    {"R754", {kClocked, with(kInputTransferGranule, 300)},                  kStatusBufferNotAMultipleOfInterval,   {kItemProperty, kItemRequestedValue, kItemBufferSize}, with(kInputBufferSize, 900)},
     // Request condition
-    {"R754", {kClocked, with(kAITransferThreshold, 7)},                       -200944, {122},                      with(kAITransferCondition, kCustomThreshold)},
-    {"R754", {kClocked, with(kAITransferCondition, kCustomThreshold)},        -200943, {122},                      with(kAITransferThreshold, 7)},
-    {"R754", {kClocked, with(kAITransferCondition, kCustomThreshold), with(kAITransferThreshold, 7), with(kAITransferMechanism, kInterrupts)}, -200945, {43}, without(kAITransferMechanism)},
-    {"R753", {kClocked, with(kAITransferMechanism, kInterrupts), with(kAITransferCondition, kFIFOHalfFull)}, -200452, {1, 43}, without(kAITransferCondition)},
-    {"R753", {kClocked, kRecord, with(kAITransferCondition, kAfterAcquisition)}, -200864, {1, 43, 83, 43, 83},     kReferenced},
-    {"R753", {kClocked, kRecord, kReferenced, with(kAITransferCondition, kAfterAcquisition), with(kSamplesPerChannel, 16'777'209)}, -200865, {1, 43, 83, 51, 263, 43, 83}, without(kSamplesPerChannel)},
+    {"R754", {kClocked, with(kAITransferThreshold, 7)},                     kStatusThresholdWithoutCondition,      {kItemMissingAttribute},                               with(kAITransferCondition, kCustomThreshold)},
+    {"R754", {kClocked, with(kAITransferCondition, kCustomThreshold)},      kStatusThresholdMissing,               {kItemMissingAttribute},                               with(kAITransferThreshold, 7)},
+    {"R754", {kClocked, with(kAITransferCondition, kCustomThreshold), with(kAITransferThreshold, 7), with(kAITransferMechanism, kInterrupts)}, kStatusThresholdNeedsDMA, {kItemAttribute}, without(kAITransferMechanism)},
+    {"R753", {kClocked, with(kAITransferMechanism, kInterrupts), with(kAITransferCondition, kFIFOHalfFull)}, kStatusUnknownAttribute, {kItemDevice, kItemAttribute},      without(kAITransferCondition)},
+    {"R753", {kClocked, kRecord, with(kAITransferCondition, kAfterAcquisition)}, kStatusConditionNeedsReferenceTrigger, {kItemDevice, kItemAttribute, kItemValue, kItemAttribute, kItemValue}, kReferenced},
+    {"R753", {kClocked, kRecord, kReferenced, with(kAITransferCondition, kAfterAcquisition), with(kSamplesPerChannel, 16'777'209)}, kStatusRecordExceedsOnboardMemory, {kItemDevice, kItemAttribute, kItemValue, kItemChannelCount, kItemOnboardSamples, kItemAttribute, kItemValue}, without(kSamplesPerChannel)},
     // Waiting
-    {"R754", {kClocked, with(kReadWaitMode, kWaitBlocking)},                  -200691, {43, 25, 43, 25, 43, 25, 43, 25}, with(kReadWaitMode, kWaitYield)},
-    {"R754", {with(kReadWaitMode, kWaitSleep)},                               -200924, {43, 36, 19, 43, 25, 43, 25, 43, 25}, kClocked},
-    {"R784", {kClocked, kSinglePoint, with(kReadWaitMode, kWaitBlocking), with(kNextSampleClockWaitMode, kWaitPoll)}, -200989, {166, 83, 166, 83}, without(kReadWaitMode)},
+    {"R754", {kClocked, with(kReadWaitMode, kWaitBlocking)},                kStatusWaitForInterruptWithBuffer,     conflicts(4),                                          with(kReadWaitMode, kWaitYield)},
+    {"R754", {with(kReadWaitMode, kWaitSleep)},                             kStatusSleepNeedsBuffer,               notInList(conflicts(3)),                               kClocked},
+    {"R784", {kClocked, kSinglePoint, with(kReadWaitMode, kWaitBlocking), with(kNextSampleClockWaitMode, kWaitPoll)}, kStatusWaitModesDisagree, properties(2),            without(kReadWaitMode)},
 };
 // clang-format on
 
@@ -96,9 +96,9 @@ TEST(Refusals, MemoryOnlyAccessGoesWithNoBuffer) {
         ->attachRange(nullptr, nullptr);
     rig.setClock(1000);
     rig.set(kAIMemoryOnly, 1);
-    EXPECT_EQ(rig.verify(), -200260);
+    EXPECT_EQ(rig.verify(), kStatusMemoryOnlyWithAutomaticBuffer);
     rig.set(kInputBufferSize, 100);
-    EXPECT_EQ(rig.verify(), -200215);
+    EXPECT_EQ(rig.verify(), kStatusMemoryOnlyWithBuffer);
     rig.set(kInputBufferSize, 0);
     EXPECT_EQ(rig.verify(), 0);
     EXPECT_EQ(rig.findBlock<tAITimingControllerSettings>()->processID, tHostSysInfo::getProcessID());
@@ -112,16 +112,16 @@ TEST(Refusals, AreToldByChannelAndAttribute) {
         EXPECT_EQ(rig.takeCode(), code);
     };
     rig.task->createChannel(u"again", u"Dev1/ai0", rig.status);
-    expectText(-200072, {"again", "ai0", "Dev1"});
+    expectText(kStatusPhysicalChannelUsedTwice, {"again", "ai0", "Dev1"});
 
     rig.set(kAIMaximum, 11, u"ai1");
     rig.task->start(rig.status);
-    expectText(-200077, {"ai1", "6109", "11"});
+    expectText(kStatusValueOutOfRange, {"ai1", "6109", "11"});
     rig.reset(kAIMaximum);
 
     rig.set(kInputBufferSize, 1234);
     rig.task->start(rig.status);
-    expectText(-200217, {"6252", "1234", "4935"});
+    expectText(kStatusBufferWithOnDemand, {"6252", "1234", "4935"});
     rig.reset(kInputBufferSize);
     EXPECT_EQ(rig.readRaw(1), rig.getScans(0, 1));
 }
@@ -129,7 +129,7 @@ TEST(Refusals, AreToldByChannelAndAttribute) {
 TEST(Refusals, ARateBeyondTheConvertersIsOnlyAWarning) {
     tInputRig rig("R740");
     for (const auto& [rate, code] :
-         {std::pair{5e6, 0}, {5'000'001.0, 200012}, {1000.0, 0}, {999.0, 200035}}) {
+         {std::pair{5e6, 0}, {5'000'001.0, kWarningRateTooHigh}, {1000.0, 0}, {999.0, kWarningRateTooLow}}) {
         rig.setClock(rate);
         EXPECT_EQ(rig.verify(), code) << rate;
     }

@@ -1,6 +1,6 @@
 // From attributes to volts, on every way that samples can take.
-#include "kvhostp/tWorker.h"
-#include "kvvarox/aiTask/tInputRig.h"
+#include "support/tInputRig.h"
+#include "support/tWorker.h"
 
 namespace nTest {
 namespace {
@@ -127,7 +127,7 @@ TEST_P(NewerInput, ATaskThatNobodyReadsTellsOfTheLoss) {
         task->start(status);
         tThreadUtility::sleep(2000);
         EXPECT_TRUE(readRaw(10).empty());
-        EXPECT_EQ(takeCode(), -200361);
+        EXPECT_EQ(takeCode(), kStatusBufferOverwritten);
         task->stop(status);
 
         set(kOverwriteMode, kDoNotOverwrite);
@@ -135,7 +135,7 @@ TEST_P(NewerInput, ATaskThatNobodyReadsTellsOfTheLoss) {
         task->start(status);
         tThreadUtility::sleep(2000);
         const std::vector<i16> unread = readRaw(20'000);
-        EXPECT_EQ(takeCode(), mechanism == kDMA ? -200010 : -200222);
+        EXPECT_EQ(takeCode(), mechanism == kDMA ? kStatusFIFOOverflow : kStatusSamplesRefused);
         EXPECT_GE(unread.size(), 2 * 5000u);
         EXPECT_EQ(unread, getScans(0, unread.size() / 2));
         task->stop(status);
@@ -160,7 +160,7 @@ TEST_P(NewerInput, AbortAndRemovalEndABlockedReadAndNothingStaysHeld) {
             tThreadUtility::sleep(50);
             removes ? restartDevice() : task->abort(status);
             reader.waitForEnd();
-            EXPECT_EQ(told.code, -88709);
+            EXPECT_EQ(told.code, kStatusCancelled);
             EXPECT_GE(takeCode(), 0);
 
             // Another task gets the same primitives, and the pin for another signal.
@@ -203,7 +203,7 @@ TEST_F(StoredCalibration, AnOffsetMovesTheVoltsOfItsChannel) {
 TEST_F(StoredCalibration, AGainOutOfBoundsGivesWayToTheNominalOne) {
     store(212, {0x3A, 0x03, 0x12, 0x6F});  // 0.0005
     const std::vector<f64> volts = read(1);
-    EXPECT_EQ(takeCode(), 200041);
+    EXPECT_EQ(takeCode(), kWarningInputCalibrationInvalid);
     EXPECT_NEAR(volts.at(1), 5.00007, 5e-6);
 }
 

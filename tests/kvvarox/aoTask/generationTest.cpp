@@ -1,7 +1,7 @@
 // From attributes and volts to the pins, on every way that samples can take.
-#include "kvhostp/tWorker.h"
 #include "kvvarox/aoTask/tOutputRig.h"
 #include "support/allocations.h"
+#include "support/tWorker.h"
 
 namespace nTest {
 namespace {
@@ -74,7 +74,7 @@ TEST(OutputOnDemand, TheCodesOfANewerBoardComeFromItsEEPROM) {
     EXPECT_NEAR(coefficients[1], 3244.356, 1e-3);
 
     restartWith(348, {0x42, 0xC8, 0, 0});  // as the gain
-    EXPECT_EQ(rig.takeCode(), 200042);
+    EXPECT_EQ(rig.takeCode(), kWarningOutputCalibrationInvalid);
     EXPECT_NEAR(rig.get(kAOOutputCoefficients, u"ao1").at(1), 3244.356, 1e-3);
 }
 
@@ -83,19 +83,19 @@ TEST_P(Output, AWriteWithOneBadValueReachesNoPin) {
     set(kAOMaximum, 5);
     for (const f64 bad : {5.1, -5.1, std::nan("")}) {
         EXPECT_EQ(write({1, 2, 3, bad}), 0u);
-        EXPECT_EQ(takeCode(), -200077);
+        EXPECT_EQ(takeCode(), kStatusValueOutOfRange);
         EXPECT_EQ(getCode(0), 0);
         EXPECT_EQ(getCode(1), 0);
     }
     setClock(10'000, 10, 10);
     EXPECT_EQ(write({1, 2, 3, 5.1}), 0u);
-    EXPECT_EQ(takeCode(), -200077);
+    EXPECT_EQ(takeCode(), kStatusValueOutOfRange);
     std::vector<f64> volts = waveform.getVolts(0, 10);
     set(kAOMinimum, -10);
     write(volts);
     volts.back() = 5.1;
     EXPECT_EQ(write(volts), 0u);
-    EXPECT_EQ(takeCode(), -200077);
+    EXPECT_EQ(takeCode(), kStatusValueOutOfRange);
     task->start(status);
     EXPECT_EQ(finish().size(), 10u);
 
@@ -104,7 +104,7 @@ TEST_P(Output, AWriteWithOneBadValueReachesNoPin) {
     reset(kAOMaximum);
     EXPECT_EQ(write({0}), 1u);
     EXPECT_EQ(write({0.1}), 0u);
-    EXPECT_EQ(takeCode(), -200077);
+    EXPECT_EQ(takeCode(), kStatusValueOutOfRange);
 }
 
 // ---- Waveforms
@@ -153,7 +153,7 @@ TEST_P(Output, TheBoardsMemoryNeverRepeatsAPartOfTheWaveform) {
         setClock(1000, 10, 30);
         write(waveform.getVolts(0, 4));
         task->start(status);
-        EXPECT_EQ(takeCode(), -200290);
+        EXPECT_EQ(takeCode(), kStatusNoSamplesToGenerate);
         EXPECT_EQ(board.takeUpdates().size(), 0u);
         startWith(5);
         EXPECT_EQ(finish(5).size(), 30u);
@@ -175,7 +175,7 @@ TEST_P(Output, AnOddNumberOfSamplesRepeatsRightOrIsRefused) {
             set(kAOOnlyOnboardMemory, isOnlyOnboard);
             if (isOlder() && isOnlyOnboard != 0) {
                 task->verify(status);
-                EXPECT_EQ(takeCode(), -200693);
+                EXPECT_EQ(takeCode(), kStatusBufferSizeNotAMultiple);
                 continue;
             }
             startWith(11);
@@ -207,9 +207,9 @@ TEST_P(Output, WithoutRegenerationEachValueComesOnceAndTheRunEndsWithTheLast) {
     for (u32 written = 20'000; written < total; written += 10'000)
         ASSERT_EQ(write(waveform.getVolts(written, 10'000)), 10'000u) << describe();
     EXPECT_EQ(task->waitUntilDone(kPatience, status), 1u);
-    EXPECT_EQ(takeCode(), -200016);
+    EXPECT_EQ(takeCode(), kStatusFIFOUnderflow);
     task->stop(status);
-    EXPECT_EQ(takeCode(), -200016);
+    EXPECT_EQ(takeCode(), kStatusFIFOUnderflow);
     // An older chip strobes the last code again until its interrupt has been served.
     std::vector<nSimulation::tUpdate> updates = board.takeUpdates();
     while (isOlder() && updates.size() > total && updates.back().code == updates[total - 1].code)
@@ -313,7 +313,7 @@ TEST_P(Output, AnOutsideClockGivesOneUpdateForEachPulse) {
     startWith(100);
     pulse(2, 10);
     set(kSampleClockRate, 2000);
-    EXPECT_EQ(takeCode(), -200557);
+    EXPECT_EQ(takeCode(), kStatusNotWhileRunning);
     EXPECT_EQ(stop().size(), 10u);
 }
 
@@ -379,13 +379,13 @@ TEST_P(Output, TheRateChangesWithoutLosingAnUpdate) {
     set(kSampleClockRate, 2000);  // were it sent, it would be refused like the next
     EXPECT_EQ(status.code, 0) << describe();
     set(kSampleClockRate, 4000);
-    EXPECT_EQ(takeCode(), -201261);
+    EXPECT_EQ(takeCode(), kStatusRateChangePending);
     EXPECT_EQ(get(kSampleClockRate), 2000);
     EXPECT_EQ(get(kSampleClockDivisor), 10'000u);
     set(kSamplesPerChannel, 50);
-    EXPECT_EQ(takeCode(), -200557);
+    EXPECT_EQ(takeCode(), kStatusNotWhileRunning);
     set(kAOMaximum, 5);
-    EXPECT_EQ(takeCode(), -200557);
+    EXPECT_EQ(takeCode(), kStatusNotWhileRunning);
     const std::vector<u64> times = finish();
     EXPECT_EQ(times.size(), 100u);
     EXPECT_EQ(getSpacings(times), (tSpacings{kMillisecond, 500 * kMicrosecond}));
@@ -397,10 +397,10 @@ TEST(OutputRate, AChangeStaysWithinWhatTheTimebaseGives) {
     rig.set(kSampleClockTimebaseSource, u"100kHzTimebase");
     rig.startWith(10);
     rig.set(kSampleClockRate, 60'000);
-    EXPECT_EQ(rig.getReportItems(), (std::vector<u32>{43, 83, 81, 179, 180}));
-    EXPECT_EQ(rig.takeCode(), -200490);
+    EXPECT_EQ(rig.getReportItems(), attributes(1, {kItemRate, kItemLowLimit, kItemHighLimit}));
+    EXPECT_EQ(rig.takeCode(), kStatusRateNotAchievable);
     rig.set(kSampleClockRate, std::nan(""));
-    EXPECT_EQ(rig.takeCode(), -200077);
+    EXPECT_EQ(rig.takeCode(), kStatusValueOutOfRange);
     rig.time.advance(kMillisecond);         // the start delay counts as a period
     for (u32 turn = 0; turn < 2; ++turn) {  // the second has nothing to send
         rig.set(kSampleClockRate, 3000);
@@ -413,14 +413,14 @@ TEST(OutputRate, AChangeStaysWithinWhatTheTimebaseGives) {
     rig.set(kSampleClockSource, u"PFI2");
     rig.startWith(10);
     rig.set(kSampleClockRate, 60'000);
-    EXPECT_EQ(rig.takeCode(), -200557);
+    EXPECT_EQ(rig.takeCode(), kStatusNotWhileRunning);
     rig.stop(10);
 
     rig.reset(kSampleClockSource);
     rig.startWith(10);
     rig.time.advance(kMillisecond);
     rig.set(kSampleClockRate, 0.001);
-    EXPECT_EQ(rig.takeCode(), 200027);
+    EXPECT_EQ(rig.takeCode(), kWarningRateRaised);
     EXPECT_EQ(rig.get(kSampleClockDivisor), 0xFFFFFFFFu);
 }
 
@@ -430,8 +430,8 @@ TEST(OutputGround, ItTakesAllOutputsToZeroAndBack) {
         rig.write({5, -5});
         rig.task->start(rig.status);
         rig.set(kAOGroundReference, 1);
-        EXPECT_EQ(rig.getReportItems(), (std::vector<u32>{43, 83, 43, 83}));
-        EXPECT_EQ(rig.takeCode(), -200669);
+        EXPECT_EQ(rig.getReportItems(), attributes(2));
+        EXPECT_EQ(rig.takeCode(), kStatusGroundReferenceNotAllowed);
         rig.task->stop(rig.status);
 
         rig.set(kAOAllowGroundReference, 1);
@@ -527,9 +527,11 @@ TEST_P(Output, ATaskLedFromWayToWayFilesWhatANewOneDoesAndRuns) {
         EXPECT_EQ(led, listBlocks(*task));
         task = std::move(kept);
 
-        EXPECT_EQ(get(kAOTransferMechanism), way == kDemand ? 10264 : way == kByInterrupts ? 10204 : 10054);
-        EXPECT_EQ(get(kAOTransferCondition), way == kByInterrupts ? 10239 : 10242);
-        EXPECT_EQ(get(kWriteWaitMode), way == kDemand ? 12547 : 12525);
+        EXPECT_EQ(get(kAOTransferMechanism), way == kDemand         ? kProgrammedIO
+                                             : way == kByInterrupts ? kInterrupts
+                                                                    : kDMA);
+        EXPECT_EQ(get(kAOTransferCondition), way == kByInterrupts ? kRequestHalfFIFO : kRequestWholeFIFO);
+        EXPECT_EQ(get(kWriteWaitMode), way == kDemand ? kWaitSleep : kWaitYield);
         if (way == kDemand) {
             write(waveform.getVolts(7, 1));
             EXPECT_EQ(getCode(1), tWaveform::getCode(7, 1));
@@ -554,7 +556,7 @@ TEST_P(Output, ItRunsBesideAnInputAndKeepsItsOutputsToItself) {
     const auto rival = makeTask();
     rival->createChannel({}, u"Dev1/ao0", status);
     rival->start(status);
-    EXPECT_EQ(takeCode(), -50103);
+    EXPECT_EQ(takeCode(), kStatusHeldByOther);
 
     std::vector<i16> codes(20'000);
     ASSERT_EQ(input->readRaw(codes.data(), 20'000, kPatience, status), 20'000u);
@@ -585,7 +587,7 @@ TEST_P(Output, AbortAndRemovalEndABlockedWrite) {
             else
                 task->abort(status);
             writer.waitForEnd();
-            EXPECT_EQ(told.code, -88709);
+            EXPECT_EQ(told.code, kStatusCancelled);
             if (isRemoved)
                 device.insert(status);
         }

@@ -92,42 +92,42 @@ const tRangeCase kRangeCases[]{
     {kUnipolar,         { -1,   2,   _,   _,  _,  _}, 0,      {-1,   2,  2,  -2,  2,  1, 5, 7}},
     {kUnipolar,         { -1,   2,   _,   0,  _,  _}, 0,      { 0,   2, 10,   0, 10,  0, 0, 7}},
     {kUnipolar | kFixed,{  1,   2,   _,   _,  _,  _}, 0,      { 1,   2, 10,   0, 10,  0, 0, 7}},
-    {kUnipolar | kFixed,{ -1,   2,   _,   _,  _,  _}, -200077},
+    {kUnipolar | kFixed,{ -1,   2,   _,   _,  _,  _}, kStatusValueOutOfRange},
     // The reference.
     {kPlain,            { -8,   8,   5,   _,  _,  _}, 0,      {-5,   5,  5,  -5,  5,  1, 1, 7}},
-    {kPlain,            {  1,   8,   5,   _,  _,  _}, -200867},
+    {kPlain,            {  1,   8,   5,   _,  _,  _}, kStatusLimitsNeedOtherReferenceOrOffset},
     {kPlain,            { -8,   1,   5,  -1,  1,  _}, 0,      {-5,   1,  5,  -5,  5,  1, 1, 7}},
     {kUnipolar,         {  0,   2,   5,   _,  _,  _}, 0,      { 0,   2,  5,   0,  5,  0, 1, 7}},
     {kUnipolar,         { -1,   2,   5,   _,  _,  _}, 0,      {-1,   2,  5,  -5,  5,  1, 1, 7}},
     {kUnipolar,         {  0,   2,   5,   0,  _,  _}, 0,      { 0,   2,  5,   0,  5,  0, 1, 7}},
-    {kPlain,            {  0,   1,   3,   _,  _,  _}, -200077},
-    {kPlain,            {  0,   1,   2,   _,  3,  _}, -200077},
-    {kPlain,            {  0,   1,   2,  -3,  _,  _}, -200077},
-    {kPlain,            { -9,  -5,   5,   _,  _,  _}, -200868},
-    {kExternal,         { -9,  -5,   5,   _,  _,  _}, -200867},
-    {kUnipolar | kFixed,{  0,   1,  10,   _, 11,  _}, -200077},
+    {kPlain,            {  0,   1,   3,   _,  _,  _}, kStatusValueOutOfRange},
+    {kPlain,            {  0,   1,   2,   _,  3,  _}, kStatusValueOutOfRange},
+    {kPlain,            {  0,   1,   2,  -3,  _,  _}, kStatusValueOutOfRange},
+    {kPlain,            { -9,  -5,   5,   _,  _,  _}, kStatusLimitsNeedOtherReference},
+    {kExternal,         { -9,  -5,   5,   _,  _,  _}, kStatusLimitsNeedOtherReferenceOrOffset},
+    {kUnipolar | kFixed,{  0,   1,  10,   _, 11,  _}, kStatusValueOutOfRange},
     // The ends of the range.
     {kUnipolar,         {  0,   1,   _,   0,  3,  _}, 0,      { 0,   1,  5,   0,  5,  0, 1, 7}},
     {kPlain,            {  0,   1,   _,  -3,  1,  _}, 0,      { 0,   1,  5,  -5,  5,  1, 1, 7}},
     {kPlain,            {  0,   1,   _,   _,  2,  _}, 0,      { 0,   1,  2,  -2,  2,  1, 5, 7}},
     {kPlain,            {  0,   1,   _,  -2,  _,  _}, 0,      { 0,   1,  2,  -2,  2,  1, 5, 7}},
-    {kPlain,            {  0,   1,   _,   _, 11,  _}, -200077},
+    {kPlain,            {  0,   1,   _,   _, 11,  _}, kStatusValueOutOfRange},
     {kUnipolar | kFixed,{  0,   1,   _,   0,  3,  _}, 0,      { 0,   1, 10,   0, 10,  0, 0, 7}},
     {kUnipolar | kFixed,{  0,   1,   _,   _,  3,  _}, 0,      { 0,   1, 10,   0, 10,  0, 0, 7}},
-    {kUnipolar | kFixed,{  0,   1,   _,  -3,  3,  _}, -200077},
-    {kPlain,            {  4,   6,   _,   _,  2,  _}, -200872},
-    {kPlain,            { -6,  -4,   _,   _,  2,  _}, -200873},
-    {kExternal,         { -6,  -4,   _,   _,  2,  _}, -200872},
+    {kUnipolar | kFixed,{  0,   1,   _,  -3,  3,  _}, kStatusValueOutOfRange},
+    {kPlain,            {  4,   6,   _,   _,  2,  _}, kStatusLimitsNeedOtherRangeOrOffset},
+    {kPlain,            { -6,  -4,   _,   _,  2,  _}, kStatusLimitsNeedOtherRange},
+    {kExternal,         { -6,  -4,   _,   _,  2,  _}, kStatusLimitsNeedOtherRangeOrOffset},
     // The offset.
     {kPlain,            {  4,   7,   _,   _,  _,  5}, 0,      { 4,   7,  2,  -2,  2,  1, 5, 1}},
     {kUnipolar,         {  5,   7,   _,   _,  _,  5}, 0,      { 5,   7,  2,   0,  2,  0, 5, 1}},
     {kPlain,            {  0,   9,   2,   _,  _,  5}, 0,      { 3,   7,  2,  -2,  2,  1, 5, 1}},
     {kUnipolar,         {  5,   6,   2,   _,  _,  5}, 0,      { 5,   6,  2,   0,  2,  0, 5, 1}},
-    {kPlain,            {  0,   1,   _,   _,  _,  3}, -200077},
-    {kPlain,            { -6,   1,   _,   _,  _,  5}, -200870},
-    {kExternal,         { -6,   1,   _,   _,  _,  5}, -200869},
-    {kPlain,            {  7,   9,   2,   _,  _,  5}, -200866},
-    {kPlain,            {  7,   9,   _,   _,  2,  5}, -200871},
+    {kPlain,            {  0,   1,   _,   _,  _,  3}, kStatusValueOutOfRange},
+    {kPlain,            { -6,   1,   _,   _,  _,  5}, kStatusLimitsNeedOtherOffset},
+    {kExternal,         { -6,   1,   _,   _,  _,  5}, kStatusLimitsNeedOtherOffsetOrReference},
+    {kPlain,            {  7,   9,   2,   _,  _,  5}, kStatusLimitsAgainstReferenceAndOffset},
+    {kPlain,            {  7,   9,   _,   _,  2,  5}, kStatusLimitsAgainstRangeAndOffset},
 };
 // clang-format on
 
@@ -182,16 +182,16 @@ TEST(MadeUpOutput, AnExternalSourceIsATerminalOfThisBoardButNotItsOwnOutput) {
         const auto terminal = isOffset ? kAOExternalOffsetSource : kAOExternalReferenceSource;
         const auto value = isOffset ? kAOOffsetValue : kAOReferenceValue;
         output.set(isOffset ? kAOOffsetSource : kAOReferenceSource, kSourceSelectionExternal);
-        EXPECT_EQ(output.verify(), -200540);
+        EXPECT_EQ(output.verify(), kStatusExternalValueNotSet);
         output.set(value, 3.3);
         for (const tCase& row : kCases) {
             SCOPED_TRACE(&row - kCases);
             output.set(terminal, row.requested);
             output.channel->verifyChannel(output.status);
             if (row.coerced == nullptr) {
-                EXPECT_EQ(getItemValues<std::u16string>(output.status, 19),
+                EXPECT_EQ(getItemValues<std::u16string>(output.status, kItemAllowedValues),
                           (std::vector<std::u16string>{u"/Dev1/APFI0", u"Dev1/ao0"}));
-                EXPECT_EQ(output.verify(), -200077);
+                EXPECT_EQ(output.verify(), kStatusValueOutOfRange);
                 continue;
             }
             ASSERT_EQ(output.status.code, 0);
@@ -201,7 +201,7 @@ TEST(MadeUpOutput, AnExternalSourceIsATerminalOfThisBoardButNotItsOwnOutput) {
         }
         output.set(terminal, u"APFI0");
         output.set(value, 11.5);
-        EXPECT_EQ(output.verify(), -200077);
+        EXPECT_EQ(output.verify(), kStatusValueOutOfRange);
     }
 }
 
@@ -210,7 +210,7 @@ TEST(MadeUpOutput, TheOptionForProgrammedIORefusesTheOtherMechanisms) {
     output.set(kAOChannelAttribute6287, 1);
     EXPECT_EQ(output.verify(), 0);
     output.set(kAOTransferMechanism, kDMA);
-    EXPECT_EQ(output.verify(), -200169);
+    EXPECT_EQ(output.verify(), kStatusOutputOptionNeedsProgrammedIO);
 }
 
 TEST(MadeUpOutput, DACsThatAnswerAQueryAreNamedOnce) {
@@ -236,7 +236,7 @@ TEST(MadeUpOutput, DACsThatAnswerAQueryAreNamedOnce) {
         return std::exchange(status, {}).code;
     };
     ASSERT_EQ(create(u"first", u"AO1"), 0);
-    EXPECT_EQ(create(u"none", u"ao2"), -200170);
+    EXPECT_EQ(create(u"none", u"ao2"), kStatusNoSuchChannel);
     ASSERT_EQ(create(u"second", u"ao0"), 0);
 
     const auto read = [&]<class T>(nKvExpert200::tAttributeId<T> id) {
@@ -248,7 +248,7 @@ TEST(MadeUpOutput, DACsThatAnswerAQueryAreNamedOnce) {
     EXPECT_EQ(read(kAOSecondDACQueryChannels), (std::vector<tName>{u"first", u"second"}));
     EXPECT_EQ(status.code, 0);
     EXPECT_TRUE(read(kAOFirstDACQueryChannels).empty());
-    EXPECT_EQ(status.code, -201194);
+    EXPECT_EQ(status.code, kStatusListNotPrepared);
 }
 
 TEST(GroundSwitch, WhatDidNotArriveIsSentAgain) {
@@ -270,12 +270,12 @@ TEST(GroundSwitch, WhatDidNotArriveIsSentAgain) {
         isGrounded.commitValue(kStateUserSet, value, status);
         return status.code;
     };
-    EXPECT_EQ(commit(0), -200971);
+    EXPECT_EQ(commit(0), kStatusControlNotAllowedNow);
     task.isRunning = true;
     EXPECT_EQ(commit(0), 0);
     EXPECT_EQ(commit(0), 0);
-    task.result = -50150;
-    EXPECT_EQ(commit(1), -50150);
+    task.result = kStatusInconsistent;
+    EXPECT_EQ(commit(1), kStatusInconsistent);
     EXPECT_EQ(commit(1), 0);
     EXPECT_EQ(task.journal, "control 258 4, control 257 4, control 257 4, ");
 }

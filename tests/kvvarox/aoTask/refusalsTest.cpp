@@ -5,7 +5,6 @@ namespace nTest {
 namespace {
 
 using tRig = tOutputRig;
-using tItems = std::vector<u32>;
 
 struct tRefusal {
     const char* model;
@@ -25,45 +24,45 @@ void forceOption(tRig& rig) {
 
 // clang-format off
 const tRefusal kRefusals[]{
-    {"R754", -200077, {43, 36, 115, 116, 0},     [](tRig& r) { r.set(kAOMinimum, -12); }},
-    {"R754", -200082, {43, 25, 43, 25, 43, 25, 0}, [](tRig& r) { r.set(kAOMinimum, 5), r.set(kAOMaximum, -5); }},
-    {"R754", -200077, {43, 36, 19, 0},           [](tRig& r) { r.set(kAOReferenceValue, 5); }},
-    {"R754", -200868, {43, 25, 43, 25, 43, 25, 0}, [](tRig& r) { r.set(kAOReferenceValue, 10), r.set(kAOMinimum, 10); }},
-    {"R754", -200873, {43, 25, 43, 25, 43, 25, 0}, [](tRig& r) { r.set(kAORangeHigh, 10), r.set(kAOMinimum, 10); }},
-    {"R754", -200106, {1, 43},                   [](tRig& r) { r.set(kAOTransferMechanism, kDMA, u"ao0"); }},
-    {"R754", -200106, {1, 43},                   [](tRig& r) { r.set(kAOOnlyOnboardMemory, 1, u"ao1"); }},
-    {"R754", -200656, {0},                       [](tRig& r) { r.set(kAOOnlyOnboardMemory, 1), r.set(kRegenerationMode, kDoNotRegenerate); }},
-    {"R754", -200819, {0},                       [](tRig& r) { r.set(kAOOnlyOnboardMemory, 1), r.set(kAOTransferMechanism, kProgrammedIO); }},
-    {"R754", -200669, {43, 83, 43, 83},          [](tRig& r) { r.set(kAOGroundReference, 1); }},
-    {"R754", -200077, {1, 43, 36, 19},           [](tRig& r) { r.set(kOutputOnboardBufferSize, 8191); }},
-    {"R745", -200077, {1, 43, 36, 19},           [](tRig& r) { r.set(kOutputOnboardBufferSize, 16'777'217); }},
-    {"R754", -200341, {263, 84},                 [](tRig& r) { r.set(kAOOnlyOnboardMemory, 1), r.set(kOutputBufferSize, 4096); }},
-    {"R745", -200341, {263, 84},                 [](tRig& r) { r.set(kAOOnlyOnboardMemory, 1), r.set(kAOTransferMechanism, kDMA), r.reset(kOutputBufferSize), r.set(kOutputOnboardBufferSize, 512); }},
-    {"R754", -50352,  {43, 83},                  [](tRig& r) { r.set(kOutputBufferSize, 2'147'483'648u); }},
-    {"R754", -200217, {43, 25, 43, 25},          [](tRig& r) { r.set(kSampleTimingType, kOnDemand); }},
-    {"R754", -200217, {43, 25, 43, 25},          [](tRig& r) { r.set(kSampleTimingType, kOnDemand), r.set(kAOSampleClockIsTimebase, 1); }},
-    {"R754", -200169, {43, 25, 43, 25},          [](tRig& r) { forceOption(r); }},
-    {"R754", -200830, {},                        [](tRig& r) { forceOption(r), r.reset(kOutputBufferSize), r.reset(kSampleTimingType), r.set(kAOSampleClockIsTimebase, 1); }},
-    {"R784", -200995, {},                        [](tRig& r) { forceOption(r), r.reset(kOutputBufferSize), r.set(kSampleMode, kHardwareTimedSinglePoint); }},
-    {"R754", -200767, {43, 25, 43, 25},          [](tRig& r) { r.set(kAOTransferMechanism, kProgrammedIO); }},
-    {"R754", -200768, {43, 25, 43, 25},          [](tRig& r) { r.set(kAOTransferMechanism, kDMA), r.set(kOutputBufferSize, 0); }},
-    {"R784", -200769, {43, 25},                  [](tRig& r) { r.set(kAOTransferMechanism, kDMA), r.set(kSampleMode, kHardwareTimedSinglePoint); }},
-    {"R784", -200690, {43, 25, 43, 25},          [](tRig& r) { r.set(kSampleMode, kHardwareTimedSinglePoint); }},
-    {"R784", -200997, {166, 83, 166, 83},        [](tRig& r) { r.set(kSampleMode, kHardwareTimedSinglePoint), r.set(kSampleTimingType, kOnDemand); }},
-    {"R754", -200923, {43, 25, 43, 25, 43, 25, 43, 25, 43, 25}, [](tRig& r) { r.set(kWriteWaitMode, kWaitPoll), r.set(kOutputBufferSize, 0); }},
-    {"R754", -200294, {},                        [](tRig& r) { r.set(kAOTransferMechanism, kInterrupts), r.set(kAOTransferCondition, kRequestHalfFIFO), r.set(kRegenerationMode, kDoNotRegenerate); }},
-    {"R750", -200452, {1, 43},                   [](tRig& r) { r.set(kAOTransferMechanism, kInterrupts), r.set(kAOTransferCondition, kRequestHalfFIFO); }},
-    {"R754", -200077, {43, 36, 19},              [](tRig& r) { r.set(kAOTransferMechanism, kInterrupts), r.set(kAOTransferCondition, kOutputCondition10240); }},
-    {"R754", -200877, {166, 36, 84},             [](tRig& r) { r.set(kOutputTransferGranule, 300); }},
-    {"R754", -200917, {166, 36},                 [](tRig& r) { r.renewTask({0}), r.setClock(1000, 1000), r.set(kOutputTransferGranule, 1); }},
-    {"R740", -200692, {43, 83, 43, 83},          [](tRig& r) { r.renewTask({0}), r.setClock(1000, 1000, 1001); }},
-    {"R740", -200693, {43, 83, 43, 83},          [](tRig& r) { r.renewTask({0}), r.setClock(1000, 1001, 1000); }},
-    {"R754", -200332, {43, 83, 136, 45},         [](tRig& r) { r.set(kSampleClockRate, 3e6); }},
-    {"R754", -200332, {43, 83, 116, 136, 45},    [](tRig& r) { r.set(kSampleClockDivisor, 7); }},
-    {"R754", -200831, {},                        [](tRig& r) { r.set(kAOSampleClockIsTimebase, 1); }},
-    {"R754", -200262, {43, 83, 43, 83},          [](tRig& r) { r.reset(kOutputBufferSize), r.reset(kSampleTimingType), r.set(kPauseTriggerType, kDigitalLevel); }},
-    {"R754", -200077, {43, 36, 115, 116},        [](tRig& r) { r.set(kSamplesPerChannel, 1); }},
-    {"R784", 200040,  {},                        [](tRig& r) { r.set(kSampleClockRate, 300e3); }},
+    {"R754", kStatusValueOutOfRange,                outsideRange({kItemChannel}),           [](tRig& r) { r.set(kAOMinimum, -12); }},
+    {"R754", kStatusMaximumNotAboveMinimum,         conflicts(3, {kItemChannel}),           [](tRig& r) { r.set(kAOMinimum, 5), r.set(kAOMaximum, -5); }},
+    {"R754", kStatusValueOutOfRange,                notInList({kItemChannel}),              [](tRig& r) { r.set(kAOReferenceValue, 5); }},
+    {"R754", kStatusLimitsNeedOtherReference,       conflicts(3, {kItemChannel}),           [](tRig& r) { r.set(kAOReferenceValue, 10), r.set(kAOMinimum, 10); }},
+    {"R754", kStatusLimitsNeedOtherRange,           conflicts(3, {kItemChannel}),           [](tRig& r) { r.set(kAORangeHigh, 10), r.set(kAOMinimum, 10); }},
+    {"R754", kStatusChannelsDisagree,               {kItemDevice, kItemAttribute},          [](tRig& r) { r.set(kAOTransferMechanism, kDMA, u"ao0"); }},
+    {"R754", kStatusChannelsDisagree,               {kItemDevice, kItemAttribute},          [](tRig& r) { r.set(kAOOnlyOnboardMemory, 1, u"ao1"); }},
+    {"R754", kStatusOnboardOnlyNeedsRegeneration,   {kItemChannel},                         [](tRig& r) { r.set(kAOOnlyOnboardMemory, 1), r.set(kRegenerationMode, kDoNotRegenerate); }},
+    {"R754", kStatusOnboardOnlyWithProgrammedIO,    {kItemChannel},                         [](tRig& r) { r.set(kAOOnlyOnboardMemory, 1), r.set(kAOTransferMechanism, kProgrammedIO); }},
+    {"R754", kStatusGroundReferenceNotAllowed,      attributes(2),                          [](tRig& r) { r.set(kAOGroundReference, 1); }},
+    {"R754", kStatusValueOutOfRange,                {kItemDevice, kItemAttribute, kItemRequestedValue, kItemAllowedValues}, [](tRig& r) { r.set(kOutputOnboardBufferSize, 8191); }},
+    {"R745", kStatusValueOutOfRange,                {kItemDevice, kItemAttribute, kItemRequestedValue, kItemAllowedValues}, [](tRig& r) { r.set(kOutputOnboardBufferSize, 16'777'217); }},
+    {"R754", kStatusOnboardMemoryTooSmall,          {kItemOnboardSamples, kItemBufferSize}, [](tRig& r) { r.set(kAOOnlyOnboardMemory, 1), r.set(kOutputBufferSize, 4096); }},
+    {"R745", kStatusOnboardMemoryTooSmall,          {kItemOnboardSamples, kItemBufferSize}, [](tRig& r) { r.set(kAOOnlyOnboardMemory, 1), r.set(kAOTransferMechanism, kDMA), r.reset(kOutputBufferSize), r.set(kOutputOnboardBufferSize, 512); }},
+    {"R754", kStatusNoMemory,                       attributes(1),                          [](tRig& r) { r.set(kOutputBufferSize, 2'147'483'648u); }},
+    {"R754", kStatusBufferWithOnDemand,             conflicts(2),                           [](tRig& r) { r.set(kSampleTimingType, kOnDemand); }},
+    {"R754", kStatusBufferWithOnDemand,             conflicts(2),                           [](tRig& r) { r.set(kSampleTimingType, kOnDemand), r.set(kAOSampleClockIsTimebase, 1); }},
+    {"R754", kStatusOutputOptionNeedsProgrammedIO,  conflicts(2),                           [](tRig& r) { forceOption(r); }},
+    {"R754", kStatusOutputOptionWithSoftwareUpdate, {},                                     [](tRig& r) { forceOption(r), r.reset(kOutputBufferSize), r.reset(kSampleTimingType), r.set(kAOSampleClockIsTimebase, 1); }},
+    {"R784", kStatusOutputOptionWithSinglePoint,    {},                                     [](tRig& r) { forceOption(r), r.reset(kOutputBufferSize), r.set(kSampleMode, kHardwareTimedSinglePoint); }},
+    {"R754", kStatusOutputBufferWithProgrammedIO,   conflicts(2),                           [](tRig& r) { r.set(kAOTransferMechanism, kProgrammedIO); }},
+    {"R754", kStatusOutputMechanismNeedsBuffer,     conflicts(2),                           [](tRig& r) { r.set(kAOTransferMechanism, kDMA), r.set(kOutputBufferSize, 0); }},
+    {"R784", kStatusOutputMechanismWithSinglePoint, conflicts(1),                           [](tRig& r) { r.set(kAOTransferMechanism, kDMA), r.set(kSampleMode, kHardwareTimedSinglePoint); }},
+    {"R784", kStatusBufferWithSinglePoint,          conflicts(2),                           [](tRig& r) { r.set(kSampleMode, kHardwareTimedSinglePoint); }},
+    {"R784", kStatusSinglePointNeedsClock,          properties(2),                          [](tRig& r) { r.set(kSampleMode, kHardwareTimedSinglePoint), r.set(kSampleTimingType, kOnDemand); }},
+    {"R754", kStatusWaitModeNotAllowed,             conflicts(5),                           [](tRig& r) { r.set(kWriteWaitMode, kWaitPoll), r.set(kOutputBufferSize, 0); }},
+    {"R754", kStatusBufferTooSmall,                 {},                                     [](tRig& r) { r.set(kAOTransferMechanism, kInterrupts), r.set(kAOTransferCondition, kRequestHalfFIFO), r.set(kRegenerationMode, kDoNotRegenerate); }},
+    {"R750", kStatusUnknownAttribute,               {kItemDevice, kItemAttribute},          [](tRig& r) { r.set(kAOTransferMechanism, kInterrupts), r.set(kAOTransferCondition, kRequestHalfFIFO); }},
+    {"R754", kStatusValueOutOfRange,                notInList(),                            [](tRig& r) { r.set(kAOTransferMechanism, kInterrupts), r.set(kAOTransferCondition, kOutputCondition10240); }},
+    {"R754", kStatusBufferNotAMultipleOfInterval,   {kItemProperty, kItemRequestedValue, kItemBufferSize}, [](tRig& r) { r.set(kOutputTransferGranule, 300); }},
+    {"R754", kStatusIntervalNotAMultipleOfTransfer, {kItemProperty, kItemRequestedValue},   [](tRig& r) { r.renewTask({0}), r.setClock(1000, 1000), r.set(kOutputTransferGranule, 1); }},
+    {"R740", kStatusSampleCountNotAMultiple,        attributes(2),                          [](tRig& r) { r.renewTask({0}), r.setClock(1000, 1000, 1001); }},
+    {"R740", kStatusBufferSizeNotAMultiple,         attributes(2),                          [](tRig& r) { r.renewTask({0}), r.setClock(1000, 1001, 1000); }},
+    {"R754", kStatusRateTooHigh,                    attributes(1, {kItemMaximumRate, kItemTaskChannelCount}), [](tRig& r) { r.set(kSampleClockRate, 3e6); }},
+    {"R754", kStatusRateTooHigh,                    attributes(1, {kItemMinimum, kItemMaximumRate, kItemTaskChannelCount}), [](tRig& r) { r.set(kSampleClockDivisor, 7); }},
+    {"R754", kStatusSoftwareUpdateNeedsOnDemand,    {},                                     [](tRig& r) { r.set(kAOSampleClockIsTimebase, 1); }},
+    {"R754", kStatusTriggerNeedsClock,              attributes(2),                          [](tRig& r) { r.reset(kOutputBufferSize), r.reset(kSampleTimingType), r.set(kPauseTriggerType, kDigitalLevel); }},
+    {"R754", kStatusValueOutOfRange,                outsideRange(),                         [](tRig& r) { r.set(kSamplesPerChannel, 1); }},
+    {"R784", kWarningUpdateRateTooHigh,             {},                                     [](tRig& r) { r.set(kSampleClockRate, 300e3); }},
 };
 // clang-format on
 
@@ -99,17 +98,17 @@ TEST(OutputRefusals, TheTextNamesWhatIsWrong) {
         EXPECT_EQ(rig.takeCode(), code);
     };
     rig.task->createChannel(u"again", u"Dev1/AO1", rig.status);
-    EXPECT_EQ(rig.getReportItems(), (tItems{30, 69, 1}));
-    expectText(-200371, {"ao1", "again", "Dev1"});
+    EXPECT_EQ(rig.getReportItems(), (tItems{kItemPhysicalChannel, kItemRequestedChannel, kItemDevice}));
+    expectText(kStatusOutputUsedTwice, {"ao1", "again", "Dev1"});
 
     rig.set(kAOMinimum, -12, u"ao0");
     rig.task->verify(rig.status);
-    expectText(-200077, {"ao0", "4487", "-12"});
+    expectText(kStatusValueOutOfRange, {"ao0", "4487", "-12"});
 
     rig.set(kAOMinimum, -10);
     rig.setClock(3e6, 10);
     rig.task->verify(rig.status);
-    expectText(-200332, {"4932", "2500000"});
+    expectText(kStatusRateTooHigh, {"4932", "2500000"});
     EXPECT_EQ(rig.get(kMaximumSampleRate), 2.5e6);
 }
 
@@ -123,7 +122,7 @@ TEST(OutputRefusals, TheClaimsOfARefusedTriggerAreGivenUp) {
     rig.set(kPauseTriggerAnalogSource, u"PFI0");
     rig.set(kPauseTriggerLevel, 2);
     rig.task->verify(rig.status);
-    EXPECT_EQ(rig.takeCode(), -200261);
+    EXPECT_EQ(rig.takeCode(), kStatusTriggersDisagree);
     rig.set(kStartTriggerLevel, 2);
     rig.task->verify(rig.status);
 }
@@ -158,11 +157,11 @@ TEST(OutputAttributes, TheDACsKnowNeitherQuery) {
     tRig rig;
     rig.task->commit(rig.status);
     rig.get(kAOFirstDACQuery);
-    EXPECT_EQ(rig.takeCode(), -50256);
+    EXPECT_EQ(rig.takeCode(), kStatusNotSupported);
     EXPECT_TRUE(rig.get(kAOFirstDACQueryChannels).empty());
-    EXPECT_EQ(rig.takeCode(), -201194);
+    EXPECT_EQ(rig.takeCode(), kStatusListNotPrepared);
     rig.get(kAOOffsetValue);  // the boards have one offset only
-    EXPECT_EQ(rig.takeCode(), -200452);
+    EXPECT_EQ(rig.takeCode(), kStatusUnknownAttribute);
 }
 
 TEST(OutputSizes, ALongRunOfAnOlderBoardIsCountedInBuffers) {

@@ -25,7 +25,7 @@ class ShortOfMemory : public testing::TestWithParam<const char*>, public tTaskRi
                 ASSERT_GE(own.code, 0) << what;
                 return;
             }
-            EXPECT_TRUE(own.code == -50352 || (isGivingBack && own.code >= 0))
+            EXPECT_TRUE(own.code == kStatusNoMemory || (isGivingBack && own.code >= 0))
                 << what << " after " << granted << ": " << own.code;
             takeBack();
             ASSERT_EQ(status.code, 0) << what << " after " << granted;

@@ -175,7 +175,7 @@ TEST_P(OlderPins, AWindowOnPFI0KeepsThatPinFromDigitalUse) {
         set(kStartTriggerWindowCondition, isOnEntering ? kWindowEdge : kWindowEdgeInverted);
         board.setInput(kPFI0AsAnalogInput, isOnEntering ? 2.0 : 4.0);
         task->start(status);
-        EXPECT_EQ(takePFI0(), -50103);
+        EXPECT_EQ(takePFI0(), kStatusHeldByOther);
         board.setInput(kPFI0AsAnalogInput, isOnEntering ? 4.0 : 2.0);
         EXPECT_FALSE(isDoneWithin(3));
         board.setInput(kPFI0AsAnalogInput, isOnEntering ? 2.0 : 0.0);

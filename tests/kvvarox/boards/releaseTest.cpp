@@ -22,7 +22,8 @@ TEST_F(TriggerAlone, ACompileWithoutTheTimingEngineGivesItsRoutesUp) {
     tAttribute<i32> timingType{kSampleTimingType};
     tAnalogTriggerSubExpert noComparator;
 
-    for (const auto& [type, code] : {std::pair(kNoTrigger, 0), std::pair(kDigitalEdge, -200262)}) {
+    for (const auto& [type, code] :
+         {std::pair(kNoTrigger, 0), std::pair(kDigitalEdge, kStatusTriggerNeedsClock)}) {
         setOwn(kStartTriggerType, type);
         timingType.setDefault(kSampleClock, status);
         trigger.resolveDelay({timingType, noComparator}, u"ao/StartTrigger", {{}, {}, nullptr, {0, 1}},

@@ -54,10 +54,14 @@ TEST(ChannelChain, ALimitIsRefusedInTheUsersUnits) {
         i32 code, attribute;
     };
     const tCase cases[]{
-        {2, 10.00000005, 0, u"", 0, 0},           {2, 11, 22, u"", -200077, kAIMaximum},
-        {-2, 11, -22, u"", -200077, kAIMinimum},  {0, 11, 0, u"", -200357, 0},
-        {2, 11, 15, u"bar", -200537, kAIMaximum}, {2, 11, 15, u"", -200535, kAIMaximum},
-        {2, 11, 5, u"", -200536, kAIMaximum},     {-2, 11, -15, u"", -200535, kAIMinimum},
+        {2, 10.00000005, 0, u"", 0, 0},
+        {2, 11, 22, u"", kStatusValueOutOfRange, kAIMaximum},
+        {-2, 11, -22, u"", kStatusValueOutOfRange, kAIMinimum},
+        {0, 11, 0, u"", kStatusScaleIsFlat, 0},
+        {2, 11, 15, u"bar", kStatusLimitOutsideScaledRange, kAIMaximum},
+        {2, 11, 15, u"", kStatusScaleOutsideDeviceRange, kAIMaximum},
+        {2, 11, 5, u"", kStatusLimitsOutsideScale, kAIMaximum},
+        {-2, 11, -15, u"", kStatusScaleOutsideDeviceRange, kAIMinimum},
     };
     for (const tCase& c : cases) {
         tKeepingTask task;
@@ -69,9 +73,9 @@ TEST(ChannelChain, ALimitIsRefusedInTheUsersUnits) {
         board.coerceScaledLimits(board.maximum, {-10, 10}, kAIMinimum, tDirection::kInput, status);
         EXPECT_EQ(status.code, c.code);
         EXPECT_EQ(getReportedAttribute(status), c.attribute);
-        if (c.code == -200077) {
-            EXPECT_EQ(getItemValues<f64>(status, 115), std::vector{20.0});
-            EXPECT_EQ(getItemValues<f64>(status, 36), std::vector{c.userValue});
+        if (c.code == kStatusValueOutOfRange) {
+            EXPECT_EQ(getItemValues<f64>(status, kItemMaximum), std::vector{20.0});
+            EXPECT_EQ(getItemValues<f64>(status, kItemRequestedValue), std::vector{c.userValue});
         }
     }
 }
@@ -86,9 +90,9 @@ TEST(ChannelChain, AnErrorNamesItsChannelOnce) {
     for (tStatus2* status : {&clean, &bare, &described, &described, &ofDevice})
         channel.addChannelToStatus(*status);
     EXPECT_EQ(clean.getDescription(), nullptr);
-    EXPECT_EQ(getItemValues<std::u16string>(bare, 0), std::vector<std::u16string>{u"level"});
-    EXPECT_EQ(getItemNumbers(described), (std::vector<u32>{43, 0}));
-    EXPECT_EQ(getItemNumbers(ofDevice), std::vector<u32>{1});
+    EXPECT_EQ(getItemValues<std::u16string>(bare, kItemChannel), std::vector<std::u16string>{u"level"});
+    EXPECT_EQ(getItemNumbers(described), (tItems{kItemAttribute, kItemChannel}));
+    EXPECT_EQ(getItemNumbers(ofDevice), tItems{kItemDevice});
 }
 
 }  // namespace

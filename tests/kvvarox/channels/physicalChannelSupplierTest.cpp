@@ -1,3 +1,4 @@
+#include "kvtaskp/attributeNames.h"
 #include "kvvarox/channels/tPhysicalChannelSupplier.h"
 #include "support/expertRig.h"
 #include "support/loadedModule.h"
@@ -19,7 +20,8 @@ TEST(PhysicalChannelSupplier, ListsTheChannelsOfAnR754) {
     const tPhysicalChannelInfo &input = (*channels)[3], &port = (*channels)[15], &line = (*channels)[16];
     EXPECT_EQ(input.getName(), u"ai3");
     EXPECT_EQ(input.getExpert(), "nSylX100::tAIDeviceExpert");
-    EXPECT_EQ(input.getSupportedTerminalConfigurationTypes(), std::vector{10106});
+    EXPECT_EQ(input.getSupportedTerminalConfigurationTypes(),
+              std::vector<i32>{nKvAttributes::kDifferentialTerminal});
     EXPECT_EQ(input.getUsageTypes().front(), 1000010134);
     EXPECT_EQ((*channels)[4].getName(), u"ao0");
     EXPECT_EQ(port.getName(), u"port1");
@@ -46,7 +48,7 @@ TEST(PhysicalChannelSupplier, RefusesAnUnknownProduct) {
     tStatus2 status;
     const auto configuration = tDevCfgConfiguration::initialize(u"", 0, status);
     EXPECT_EQ(configuration->getDeviceConfiguration().getPhysicalChannels(kDevice, status), nullptr);
-    EXPECT_EQ(status.code, -223747);
+    EXPECT_EQ(status.code, kStatusProductNotSupported);
 }
 
 }  // namespace

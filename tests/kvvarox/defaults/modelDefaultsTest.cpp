@@ -69,7 +69,7 @@ class tDefaulted : public iAttributeProvider {
     bool accepts(nKvExpert200::tAttributeId<T> id, const std::type_identity_t<T>& value) {
         tStatus2 status;
         (*this)[id].setValue(kStateUserSet, value, status);
-        EXPECT_TRUE(status.code == 0 || status.code == -200077);
+        EXPECT_TRUE(status.code == 0 || status.code == kStatusValueOutOfRange);
         return status.code == 0;
     }
     template <class T>
@@ -256,9 +256,9 @@ TEST(AttributeInitializers, AnAttributeOfAnotherTypeIsRefused) {
         const nKvHostSim::tAllocationLimit limit(2);
         initStringAttribute(expert, kStartTriggerAnalogSource, u"PFI0", noMemory);
     }
-    EXPECT_EQ(notANumber.code, -89000);
-    EXPECT_EQ(notAChannelName.code, -89000);
-    EXPECT_EQ(noMemory.code, -50352);
+    EXPECT_EQ(notANumber.code, kStatusWrongClass);
+    EXPECT_EQ(notAChannelName.code, kStatusWrongClass);
+    EXPECT_EQ(noMemory.code, kStatusNoMemory);
     EXPECT_EQ(expert[kStartTriggerAnalogSource].getState(), kStateNeverSet);
 }
 

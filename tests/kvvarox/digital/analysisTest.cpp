@@ -38,7 +38,6 @@ struct Analysis : testing::TestWithParam<std::string>, tLineRig {
 INSTANTIATE_TEST_SUITE_P(Models, Analysis, testing::Values("R754", "R745"), nameOfModel);
 
 TEST_P(Analysis, WhatCannotRunIsRefusedUntilItIsCorrected) {
-    const tItems kTwo{43, 25, 43, 25}, kFour{43, 25, 43, 25, 43, 25, 43, 25};
     const tSetting onDemand{kSampleTimingType, kOnDemand}, finite{kSampleMode, kFinite},
         onBoard{kDOOnlyOnboardMemory, 1}, once{kRegenerationMode, kDoNotRegenerate},
         byInterrupts{kDOTransferMechanism, kInterrupts};
@@ -51,23 +50,23 @@ TEST_P(Analysis, WhatCannotRunIsRefusedUntilItIsCorrected) {
         std::string text = "";
     } kCases[]{
         // clang-format off
-        {kDigitalInput,  {onDemand, {kDITransferMechanism, kInterrupts}},                   -200218, kTwo},
-        {kDigitalOutput, {onDemand, {kDOTransferMechanism, kDMA}},                          -200218, kTwo},
-        {kDigitalInput,  {onDemand, {kReadWaitMode, kWaitPoll}},                            -200923, kFour},
-        {kDigitalOutput, {{kOutputBufferSize, 0}, {kWriteWaitMode, kWaitYield}},            -200923, kFour},
-        {kDigitalInput,  {{kDITristate, 0}},                                                -200839, kTwo},
-        {kDigitalInput,  {finite, {kSamplesPerChannel, 0}},                                 -200077, {43, 36, 115, 116}, "4294967294"},
-        {kDigitalOutput, {finite, {kSamplesPerChannel, 4294967295}},                        -200077, {43, 36, 115, 116}},
-        {kDigitalInput,  {{kInputBufferSize, 0}, {kDITransferMechanism, kDMA}},             -200216, kTwo},
-        {kDigitalOutput, {{kDOTransferMechanism, kProgrammedIO}, {kOutputBufferSize, 77}},  -200216, kTwo, "77"},
-        {kDigitalOutput, {byInterrupts, {kOutputBufferSize, 900}, once},                    -200294, {100}, fifo},
+        {kDigitalInput,  {onDemand, {kDITransferMechanism, kInterrupts}},                  kStatusMechanismWithOnDemand,        conflicts(2)},
+        {kDigitalOutput, {onDemand, {kDOTransferMechanism, kDMA}},                         kStatusMechanismWithOnDemand,        conflicts(2)},
+        {kDigitalInput,  {onDemand, {kReadWaitMode, kWaitPoll}},                           kStatusWaitModeNotAllowed,           conflicts(4)},
+        {kDigitalOutput, {{kOutputBufferSize, 0}, {kWriteWaitMode, kWaitYield}},           kStatusWaitModeNotAllowed,           conflicts(4)},
+        {kDigitalInput,  {{kDITristate, 0}},                                               kStatusTimedInputNeedsTristate,      conflicts(2)},
+        {kDigitalInput,  {finite, {kSamplesPerChannel, 0}},                                kStatusValueOutOfRange,              outsideRange(),                                        "4294967294"},
+        {kDigitalOutput, {finite, {kSamplesPerChannel, 4294967295}},                       kStatusValueOutOfRange,              outsideRange()},
+        {kDigitalInput,  {{kInputBufferSize, 0}, {kDITransferMechanism, kDMA}},            kStatusBufferAgainstMechanism,       conflicts(2)},
+        {kDigitalOutput, {{kDOTransferMechanism, kProgrammedIO}, {kOutputBufferSize, 77}}, kStatusBufferAgainstMechanism,       conflicts(2),                                          "77"},
+        {kDigitalOutput, {byInterrupts, {kOutputBufferSize, 900}, once},                   kStatusBufferTooSmall,               {kItemOtherValue},                                     fifo},
         {kDigitalOutput, {byInterrupts, {kOutputBufferSize, 1500}, {kDOTransferCondition, kRequestWholeFIFO}, once},
-                                                                                            -200294, {100}, fifo},
-        {kDigitalOutput, {{kOutputBufferSize, 3000}, onBoard},                              -200341, {141, 100}, fifo},
-        {kDigitalOutput, {finite, {kSamplesPerChannel, 3000}, onBoard},                     -200341, {141, 48}, "3000"},
-        {kDigitalOutput, {finite, onBoard, once},                                           -200656, {}},
-        {kDigitalInput,  {{kInputBufferSize, 10'000}, {kInputTransferGranule, 3000}},       -200877, {166, 36, 84}, "10000"},
-        {kDigitalOutput, {{kOutputTransferGranule, 300}},                                   -200877, {166, 36, 84}, "1000"},
+                                                                                            kStatusBufferTooSmall, {kItemOtherValue}, fifo},
+        {kDigitalOutput, {{kOutputBufferSize, 3000}, onBoard},                             kStatusOnboardMemoryTooSmall,        {kItemFIFOSize, kItemOtherValue},                      fifo},
+        {kDigitalOutput, {finite, {kSamplesPerChannel, 3000}, onBoard},                    kStatusOnboardMemoryTooSmall,        {kItemFIFOSize, kItemSamplesPerChannel},               "3000"},
+        {kDigitalOutput, {finite, onBoard, once},                                          kStatusOnboardOnlyNeedsRegeneration, {}},
+        {kDigitalInput,  {{kInputBufferSize, 10'000}, {kInputTransferGranule, 3000}},      kStatusBufferNotAMultipleOfInterval, {kItemProperty, kItemRequestedValue, kItemBufferSize}, "10000"},
+        {kDigitalOutput, {{kOutputTransferGranule, 300}},                                  kStatusBufferNotAMultipleOfInterval, {kItemProperty, kItemRequestedValue, kItemBufferSize}, "1000"},
         // clang-format on
     };
     for (const auto& each : kCases) {
@@ -84,18 +83,18 @@ TEST_P(Analysis, TheClockMustComeFromOutside) {
     for (const char16_t* source : {u"", u"OnboardClock"}) {
         task = makeTimed(kDigitalInput, kDMA, 0, source);
         task->verify(status);
-        expectError(-200303, {});
+        expectError(kStatusExternalClockRequired, {});
     }
     set(kSampleClockSource, u"PFI2");
     task->commit(status);
-    EXPECT_EQ(takeCode(), GetParam() == "R754" ? 0 : -88720);
+    EXPECT_EQ(takeCode(), GetParam() == "R754" ? 0 : kStatusNoRoute);
     set(kSampleClockSource, u"ao/SampleClock");
     expectToRun(kDigitalInput);
     EXPECT_EQ(get(kSampleClockSource), u"/Dev1/ao/SampleClock");
 
     set(kSampleClockRate, 2e7);
     task->verify(status);
-    EXPECT_EQ(takeCode(), 200036);
+    EXPECT_EQ(takeCode(), kWarningDigitalRateTooHigh);
     expectToRun(kDigitalInput);
 }
 
@@ -110,7 +109,8 @@ TEST_P(Analysis, ChannelsAgreeByWhatTheUserHasSaid) {
     set(kDOTransferMechanism, kInterrupts, u"second");
     set(kDOOnlyOnboardMemory, 1u, u"second");
     task->verify(status);
-    expectError(-200106, {43, 43, 1, 0}, "second");
+    expectError(kStatusChannelsDisagree, {kItemAttribute, kItemAttribute, kItemDevice, kItemChannel},
+                "second");
     reset(kDOOnlyOnboardMemory);
     set(kDOTransferMechanism, kProgrammedIO);
     task->verify(status);
@@ -167,7 +167,7 @@ TEST_F(TimedPorts, PFILinesCannotBeTimed) {
     addLines(*task, u"pfi", u"port2/line1:2", kDigitalInput);
     set(kDITransferMechanism, kDMA);
     task->verify(status);
-    expectError(-201062, {1, 108}, "port2/line1");
+    expectError(kStatusPortCannotBeTimed, {kItemDevice, kItemPhysicalChannelName}, "port2/line1");
     task->removeChannel(u"pfi", status);
     task->start(status);
 }

@@ -59,10 +59,11 @@ TEST_P(FrequencyOutput, RefusesWhatItCannotMakeAndASecondChannel) {
     for (const f64 frequency : {6000.0, 0.0}) {
         set(kCOFrequency, frequency);
         task->verify(status);
-        expectError(-200736, {1, 0}, "wave");
+        expectError(kStatusFrequencyNotPossible, {kItemDevice, kItemChannel}, "wave");
     }
     task->createChannel(u"second", u"Dev1/freqout", status);
-    expectError(-200371, {0, 108, 0, 108}, "second");
+    expectError(kStatusOutputUsedTwice,
+                {kItemChannel, kItemPhysicalChannelName, kItemChannel, kItemPhysicalChannelName}, "second");
     reset(kCOFrequency);
     set(kCOOutputTerminal, u"nowhere");
     task->verify(status);
@@ -102,7 +103,7 @@ TEST_P(FrequencyOutput, AListOfControlsThatFailsNamesTheChannel) {
     for (const auto add : {&tExpert::addCommitControlOperations, &tExpert::addStartControlOperations,
                            &tExpert::addStopControlOperations, &tExpert::addUncommitControlOperations}) {
         (expert.*add)(full, status);
-        expectError(-50352, {0}, "square");
+        expectError(kStatusNoMemory, {kItemChannel}, "square");
     }
 }
 

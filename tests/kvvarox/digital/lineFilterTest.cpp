@@ -125,15 +125,17 @@ TEST_P(LineFilter, AbortAndRemovalLeaveNoFilterHeld) {
 
 TEST_P(LineFilter, CountersMustAgreeInEveryCompile) {
     compile({{u"PFI3", kSmall}, {u"PFI3", kLarge}});
-    expectError(-200774, {1, 2, 36, 227}, "1.25e-007");
+    expectError(kStatusFilterWidthsDisagree,
+                {kItemDevice, kItemTerminal, kItemRequestedValue, kItemCurrentValue}, "1.25e-007");
     compile({{u"PFI3", kLarge}, {u"PFI3", kLarge}});
     EXPECT_EQ(getFilters(), (tFilters{{0, 3, 3}}));
     for (const f64 first : {kLarge, kSmall}) {
         compile({{u"PFI3", first}, {u"PFI3", kMedium}});
-        expectError(-200645, {1, 2, 36, 227}, "PFI3");
+        expectError(kStatusFilterWidthInUse,
+                    {kItemDevice, kItemTerminal, kItemRequestedValue, kItemCurrentValue}, "PFI3");
     }
     compile({{u"PFI3", kSmall}, {u"PFI4", 1.0}});  // fails for another reason
-    EXPECT_EQ(takeCode(), -200077);
+    EXPECT_EQ(takeCode(), kStatusValueOutOfRange);
     compile({{u"PFI3", kMedium}});
     EXPECT_EQ(getFilters(), (tFilters{{0, 3, 2}}));
 }
@@ -141,19 +143,19 @@ TEST_P(LineFilter, CountersMustAgreeInEveryCompile) {
 TEST_P(LineFilter, RefusesWhatTheBoardLacks) {
     for (const f64 width : {6.4e-06, 9e-08}) {
         compile({{u"PFI3", width}});
-        expectError(-200077, {43, 36, 19});
+        expectError(kStatusValueOutOfRange, notInList());
     }
     for (const char16_t* terminal :
          {u"XSYN8", GetParam() == "R784" ? u"PFI6" : u"PFI16", u"PFI", u"ai/SampleClock", u""}) {
         compile({{terminal, kSmall}});
-        expectError(-200772, {});
+        expectError(kStatusLineHasNoFilter, {});
         compile({{terminal, kSmall, false}});
         EXPECT_EQ(getFilters(), tFilters());
     }
     compile({{u"PFI3", std::nullopt}});
-    expectError(-200771, {1, 43});
+    expectError(kStatusFilterWidthNotSet, {kItemDevice, kItemAttribute});
     compile({{u"PFI3", kSmall, true, true}});
-    expectError(-200197, {1, 43});
+    expectError(kStatusAttributeNotSupported, {kItemDevice, kItemAttribute});
 }
 
 }  // namespace

@@ -37,7 +37,7 @@ struct tShortOfMemory : testing::TestWithParam<std::string>, tLineRig {
                 else
                     *granted -= countAllocations() - before;
             }
-            EXPECT_TRUE(own.code == (granted ? 0 : -50352) || (isEnding && own.code == 0))
+            EXPECT_TRUE(own.code == (granted ? 0 : kStatusNoMemory) || (isEnding && own.code == 0))
                 << own.code << " in line " << place.line();
             if (own.code == 0)
                 return;

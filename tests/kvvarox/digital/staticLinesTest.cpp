@@ -22,7 +22,7 @@ TEST_P(StaticLines, TasksShareAPortLineByLine) {
     const auto second = makeLines(u"port0/line4:7", kDigitalInput);
     EXPECT_EQ(read(*second), tValues{0xA});
     makeLines(u"port0/line3", kDigitalInput)->start(status);
-    EXPECT_EQ(takeCode(), -50103);
+    EXPECT_EQ(takeCode(), kStatusHeldByOther);
 
     // One that leaves the directions alone holds nothing, and may look at all.
     const auto onlooker = makeLines(u"port0", kDigitalInput);
@@ -31,7 +31,7 @@ TEST_P(StaticLines, TasksShareAPortLineByLine) {
 
     for (const f64 refused : {16.0, 1.5, -1.0, std::nan("")}) {
         write(*task, {3, refused});
-        expectError(-200077, {36, 115, 116}, "15");
+        expectError(kStatusValueOutOfRange, {kItemRequestedValue, kItemMaximum, kItemMinimum}, "15");
     }
     EXPECT_EQ(getLevels(), 0xA5u);
 }
@@ -58,13 +58,14 @@ TEST_P(StaticLines, ARunningOutputLetsGoAndDrivesAgain) {
 TEST_P(StaticLines, ChannelsMustBeOfOneKnownDirectionAndApart) {
     task->createChannel(u"lines", u"Dev1/port0/line0:3", status);
     task->verify(status);
-    expectError(-223752, {43, 0});
+    expectError(kStatusUnknownDirection, {kItemAttribute, kItemChannel});
     set(kChannelType, kDigitalOutput);
     task->createChannel(u"again", u"Dev1/port0/line7:3", status);
-    expectError(-200371, {30, 69, 1}, "port0/line3");
+    expectError(kStatusOutputUsedTwice, {kItemPhysicalChannel, kItemRequestedChannel, kItemDevice},
+                "port0/line3");
     addLines(*task, u"input", u"port0/line4", kDigitalInput);
     task->verify(status);
-    expectError(-200106, {43, 1, 0}, "input");
+    expectError(kStatusChannelsDisagree, {kItemAttribute, kItemDevice, kItemChannel}, "input");
 
     task->removeChannel(u"input", status);
     addLines(*task, u"reversed", u"port0/line7:4", kDigitalOutput);
@@ -76,7 +77,7 @@ TEST_P(StaticLines, ChannelsMustBeOfOneKnownDirectionAndApart) {
     EXPECT_EQ(takeCode(), kStatusUnknownAttribute);
     set(kChannelType, kDigitalInput);
     task->verify(status);
-    expectError(-223752, {43, 0});
+    expectError(kStatusUnknownDirection, {kItemAttribute, kItemChannel});
 }
 
 struct LinesBesideTimedOnes : StaticLines {};
@@ -133,7 +134,7 @@ TEST_F(PFILines, OneThatARouteHoldsIsRefused) {
     task->commit(status);
     const auto line = makeLines(u"port2/line6", kDigitalOutput);
     write(*line, {1});
-    EXPECT_EQ(takeCode(), -200022);
+    EXPECT_EQ(takeCode(), kStatusTerminalInUse);
     task.reset();
     write(*line, {1});
     EXPECT_TRUE(board.getLine(tLines::kPFI, 14));
@@ -152,7 +153,7 @@ TEST_F(FixedDirections, OnePortReadsAndTheOtherDrives) {
     EXPECT_EQ(getLevels(tLines::kPFI, 10), 0xBu << 6 | 0x2D);
     EXPECT_EQ(read(*task), tValues{0xB});
     set(kDOTristate, 1u);
-    EXPECT_EQ(takeCode(), -200077);
+    EXPECT_EQ(takeCode(), kStatusValueOutOfRange);
     set(kDOTristate, 0u);
 }
 
@@ -174,11 +175,11 @@ TEST_F(FixedDirections, TheFirstWriteLeavesTheOtherLinesToTheirRoutes) {
 
 TEST_F(FixedDirections, WhatThePortsCannotDoIsRefused) {
     makeLines(u"port0/line2", kDigitalOutput)->verify(status);
-    expectError(-200012, {1, 30}, "port0/line2");
+    expectError(kStatusLineCannotDrive, {kItemDevice, kItemPhysicalChannel}, "port0/line2");
     task = makeLines(u"port0", kDigitalInput);
     addLines(*task, u"second", u"port1", kDigitalInput);
     read(*task, 1, 2);
-    EXPECT_EQ(takeCode(), -50256);
+    EXPECT_EQ(takeCode(), kStatusNotSupported);
 }
 
 }  // namespace

@@ -8,7 +8,6 @@
 namespace nTest {
 
 using tValues = std::vector<f64>;
-using tItems = std::vector<u32>;
 
 // The first board of each model that this holds for.
 template <class Filter>

@@ -1,4 +1,4 @@
-#include "kvhostp/tWorker.h"
+#include "support/tWorker.h"
 #include "tLineRig.h"
 
 namespace nTest {
@@ -99,7 +99,7 @@ TEST(UnbufferedLines, ALongWriteEndsWithTheTotalAsAShortOneDoes) {
     output->start(rig.status);
     tThreadUtility::sleep(1);  // until the thread that the commit has made waits, the clock stands still
     EXPECT_EQ(output->write(tValues(kTotal + 1).data(), kTotal + 1, rig.kPatience, rig.status), kTotal);
-    EXPECT_EQ(rig.takeCode(), 209801);  // the clock is faster than the bus
+    EXPECT_EQ(rig.takeCode(), kWarningWriteLate);  // the clock is faster than the bus
 }
 
 TEST_P(CorrelatedPort, AnInputTakesOneSampleForEachAnalogScan) {
@@ -116,7 +116,7 @@ TEST_P(CorrelatedPort, AnInputTakesOneSampleForEachAnalogScan) {
     // A converter that lags behind its clock runs so many scans more.
     const u32 lag = device.getDescriptor().aiRecord->converter->parameters->scanCountOffset;
     EXPECT_EQ(read(*input, 2 * kScans, 1, 10).size(), kScans + lag);
-    EXPECT_EQ(takeCode(), -200474);
+    EXPECT_EQ(takeCode(), kStatusTimeout);
 }
 
 TEST_P(TimedLines, AFiniteRunEndsUnderAClockThatGoesOnAndRunsAgain) {
@@ -168,7 +168,7 @@ TEST_P(TimedLines, ASmallBufferRepeatsUntilTheStop) {
             set(kDOOnlyOnboardMemory, onboardOnly);
             write(*task, toValues(pattern));
             if (onboardOnly != 0 && !isNewer()) {
-                EXPECT_EQ(takeCode(), -200656);
+                EXPECT_EQ(takeCode(), kStatusOnboardOnlyNeedsRegeneration);
                 continue;
             }
             board.takeDigitalOutput();
@@ -214,12 +214,12 @@ TEST_P(TimedLines, WhoeverFallsBehindIsTold) {
     tValues unread{0};
     unread.insert(unread.end(), pattern.begin(), pattern.begin() + 499);
     EXPECT_EQ(read(*input, 3000), unread);
-    EXPECT_EQ(takeCode(), -200010);
+    EXPECT_EQ(takeCode(), kStatusFIFOOverflow);
     EXPECT_EQ(output->waitUntilDone(kPatience, status), 1u);
-    EXPECT_EQ(takeCode(), -200016);
+    EXPECT_EQ(takeCode(), kStatusFIFOUnderflow);
     EXPECT_EQ(board.takeDigitalOutput(), pattern);
     output->stop(status);
-    EXPECT_EQ(takeCode(), -200016);
+    EXPECT_EQ(takeCode(), kStatusFIFOUnderflow);
 }
 
 // Nobody has waited or written since.
@@ -288,7 +288,7 @@ TEST_P(TimedLines, AnInputThatOverwritesSaysSoAndGoesOn) {
         task->start(status);
         tick(350);
         EXPECT_EQ(read(*task, 50), tValues());
-        EXPECT_EQ(takeCode(), -200361);
+        EXPECT_EQ(takeCode(), kStatusBufferOverwritten);
         EXPECT_EQ(read(*task, 50).size(), 50u);
     }
 }
@@ -300,7 +300,7 @@ TEST_P(TimedLines, AnOutputThatIsShortOfSamplesBeforeItsStartSaysSo) {
     write(*task, toValues(makePattern(10)));
     task->start(status);
     task->waitUntilDone(kPatience, status);
-    EXPECT_EQ(takeCode(), -200290);
+    EXPECT_EQ(takeCode(), kStatusNoSamplesToGenerate);
 }
 
 TEST_P(TimedLines, AChangedTaskFilesWhatANewOneWould) {
@@ -386,7 +386,7 @@ TEST_P(TimedLines, AbortAndRemovalEndABlockedCallAndNothingStaysHeld) {
                 tThreadUtility::sleep(5);
                 removes ? restartDevice() : task->abort(status);
                 user.waitForEnd();
-                EXPECT_EQ(told.code, -88709);
+                EXPECT_EQ(told.code, kStatusCancelled);
                 tStatus2 dropped;
                 task->unreserve(dropped);
                 expectEcho(*makeTimed(kDigitalOutput, kDMA, 5), *makeTimed(kDigitalInput, kDMA, 5), 5);

@@ -23,7 +23,7 @@ struct WholeTask : testing::Test, tLineRig {
                 step(own);
                 wasRefused = refusal.hasHappened();
             }
-            ASSERT_EQ(own.code, wasRefused ? -50352 : 0);
+            ASSERT_EQ(own.code, wasRefused ? kStatusNoMemory : 0);
             if (own.code != 0)
                 step(status);
             ASSERT_EQ(listBlocks(*task).size(), blocks);
@@ -35,15 +35,19 @@ struct WholeTask : testing::Test, tLineRig {
         using tValue = nKvExpert200::tAttributeSerializationStrategy;
         const auto isOneOf = [=](std::initializer_list<i32> ids) { return std::ranges::count(ids, id) != 0; };
         reader.readU32(&status.code);  // the state
-        if (isOneOf({5731, 8814}))
+        if (isOneOf({kSampleClockDestinations, kReferenceClockDestinations}))
             tValue::read<std::vector<tName>>(reader, &status.code);
-        else if (isOneOf({6226, 4886, 6438, 6369, kAICustomScaleName, kAOCustomScaleName}))
+        else if (isOneOf({kSampleClockSource, kReferenceClockSource, kChannelAttribute6438, kCOOutputTerminal,
+                          kAICustomScaleName, kAOCustomScaleName}))
             tValue::read<tName>(reader, &status.code);
-        else if (isOneOf({4932, 8880, 8882, 4885, 4472, 4470, 665}))
+        else if (isOneOf({kSampleClockRate, kReadSleepTime, kWriteSleepTime, kReferenceClockRate,
+                          kCOFrequency, kCOChannelAttribute4470, kCOChannelAttribute665}))
             tValue::read<f64>(reader, &status.code);
-        else if (id == 4880)
+        else if (id == kSamplesPerChannel)
             tValue::read<u64>(reader, &status.code);
-        else if (isOneOf({6252, 6253, 8971, 12540, 8980, 8981, 8805, 6288, 6289}))
+        else if (isOneOf({kInputBufferSize, kOutputBufferSize, kOutputOnboardBufferSize,
+                          kTimingAttribute12540, kInputTransferGranule, kOutputTransferGranule,
+                          kDOOnlyOnboardMemory, kDITristate, kDOTristate}))
             tValue::read<u32>(reader, &status.code);
         else
             tValue::read<i32>(reader, &status.code);
@@ -87,14 +91,26 @@ TEST_F(WholeTask, ALackOfMemoryLeavesATaskThatCanGoOn) {
 
 TEST_F(WholeTask, AttributesAreExportedInTheirOrder) {
     task = makeLines(u"port0", kDigitalInput);
-    EXPECT_EQ(listExports(u"lines"),
-              (std::vector<i32>{6252, 4625, 8754, 8880, 6253, 8971, 5203,  8881, 8882, 4865,
-                                6226, 5731, 4935, 4864, 4880, 4932, 12540, 8980, 8981, 0,
-                                8803, 8804, 8806, 8807, 8805, 6271, 6288,  6289, 0}));
+    // clang-format off
+    EXPECT_EQ(listExports(u"lines"), (std::vector<i32>{
+        kInputBufferSize, kOverwriteMode, kReadWaitMode, kReadSleepTime,
+        kOutputBufferSize, kOutputOnboardBufferSize, kRegenerationMode, kWriteWaitMode,
+        kWriteSleepTime, kSampleClockActiveEdge, kSampleClockSource,
+        kSampleClockDestinations, kSampleTimingType, kSampleMode, kSamplesPerChannel,
+        kSampleClockRate, kTimingAttribute12540, kInputTransferGranule,
+        kOutputTransferGranule, 0,
+        kDITransferMechanism, kDITransferCondition, kDOTransferMechanism,
+        kDOTransferCondition, kDOOnlyOnboardMemory, kChannelType, kDITristate,
+        kDOTristate, 0}));
+    // clang-format on
     task = makeTask();
     task->createChannel(u"wave", u"Dev1/freqout", status);
-    EXPECT_EQ(listExports(u"wave"), (std::vector<i32>{4885, 4886, 4935, 4864, 4880, 8814, 0, 6271, 6325, 6438,
-                                                      6369, 4464, 6357, 4472, 4470, 665, 0}));
+    EXPECT_EQ(
+        listExports(u"wave"),
+        (std::vector<i32>{kReferenceClockRate, kReferenceClockSource, kSampleTimingType, kSampleMode,
+                          kSamplesPerChannel, kReferenceClockDestinations, 0, kChannelType, kCOUsageType,
+                          kChannelAttribute6438, kCOOutputTerminal, kCOLevel, kCOFrequencyUnits, kCOFrequency,
+                          kCOChannelAttribute4470, kCOChannelAttribute665, 0}));
 }
 
 }  // namespace

@@ -1,12 +1,12 @@
 // Rates, timebases and reference clocks, and the wait for the sample clock.
 #include <cmath>
 
-#include "kvhostp/tWorker.h"
 #include "kvrtp/handles.h"
 #include "kvvaror/supervisors/iWaitForNextSampleClockPrimitiveSupervisor.h"
 #include "kvvarox/timing/tWaitForNextSampleClockExpert.h"
 #include "support/allocations.h"
 #include "support/tRecordingTask.h"
+#include "support/tWorker.h"
 #include "tTimedTask.h"
 
 namespace nTest {
@@ -44,7 +44,8 @@ TEST_P(OnBothBoards, TheScansComeAtTheRateThatIsReadBack) {
         .set(kSampleClockSource, u"100kHzTimebase")
         .set(kSampleClockRate, 100'000);
     expectInterval(10'000);
-    EXPECT_EQ(task->set(kSampleClockRate, 1000).verify(), "-201002 81=1000 5=100kHzTimebase");
+    EXPECT_EQ(task->set(kSampleClockRate, 1000).verify(),
+              report(kStatusClockRateMismatch, item(kItemRate, 1000), item(kItemSource, "100kHzTimebase")));
 }
 
 TEST_P(OnBothBoards, AnOutsideClockGivesOneScanForEachActiveEdge) {
@@ -66,12 +67,13 @@ TEST(Clocks, TheNewerBoardsChooseTheirTimebase) {
     const tPaperDevice device("R754");
     tTimedTask task;
     task.set(kSampleClockTimebaseSource, u"100kHzTimebase").set(kSampleClockRate, 80'000);
-    EXPECT_EQ(task.verify(), "-200332 43=4932 83=80000 115=50000");
+    EXPECT_EQ(task.verify(),
+              report(kStatusRateTooHigh, attribute(kSampleClockRate, 80'000), item(kItemMaximum, 50'000)));
     EXPECT_EQ(task.get(kSampleClockDivisor), 2u);
     EXPECT_EQ(task.get(kSampleClockRate), 50'000);
 
     EXPECT_EQ(task.set(kSampleClockTimebaseSource, u"OnboardClock").set(kSampleClockRate, 0.001).verify(),
-              "200035");
+              report(kWarningRateTooLow));
     EXPECT_EQ(task.findBlock<tTimingBlock>()->siLoadB, 100'000'000u);
     EXPECT_TRUE(task.getRoutes().contains("100kHzTimebase>ai/SampleClockTimebase"));
     EXPECT_EQ(task.get(kSampleClockTimebaseRate), 100e3);
@@ -80,18 +82,21 @@ TEST(Clocks, TheNewerBoardsChooseTheirTimebase) {
     EXPECT_TRUE(task.get(kSampleClockTimebaseSource) == u"/Dev1/20MHzTimebase");
 
     EXPECT_EQ(task.set(kSampleClockTimebaseRate, 1e6).verify(),
-              "-200308 43=4872 25=OnboardClock 43=4867 25=1000000");
+              report(kStatusTimebaseRateMismatch, conflict(kSampleClockTimebaseSource, "OnboardClock"),
+                     conflict(kSampleClockTimebaseRate, 1'000'000)));
     EXPECT_EQ(task.set(kSampleClockTimebaseSource, u"20MHzTimebase").verify(),
-              "-200308 43=4872 25=20MHzTimebase 43=4867 25=1000000");
+              report(kStatusTimebaseRateMismatch, conflict(kSampleClockTimebaseSource, "20MHzTimebase"),
+                     conflict(kSampleClockTimebaseRate, 1'000'000)));
     EXPECT_EQ(task.set(kSampleClockTimebaseSource, u"PFI1").set(kSampleClockTimebaseEdge, kFalling).verify(),
               "0");
     EXPECT_TRUE(task.getRoutes().contains("PFI1>ai/SampleClockTimebase~"));
     EXPECT_EQ(task.get(kSampleClockDivisor), 12u);
     EXPECT_EQ(task.reset(kSampleClockTimebaseRate).verify(),
-              "-200132 43=4867 25=20000000 43=4932 25=80000 43=6379 25=-");
+              report(kStatusTimebaseRateUnknown, conflict(kSampleClockTimebaseRate, 20'000'000),
+                     conflict(kSampleClockRate, 80'000), conflict(kSampleClockDivisor, "-")));
 
     task.reset(kSampleClockTimebaseSource).reset(kSampleClockTimebaseEdge);
-    EXPECT_EQ(task.set(kSampleClockRate, 0.001).verify(), "200017");
+    EXPECT_EQ(task.set(kSampleClockRate, 0.001).verify(), report(kWarningDivisorClamped));
     EXPECT_EQ(task.get(kSampleClockDivisor), 0xFFFFFFFF);
 }
 
@@ -108,37 +113,52 @@ TEST(Clocks, TheOlderBoardsDivideTheirMasterTimebase) {
                 "ai/SampleClockTimebase>ai/ConvertClockTimebase", "ai/ConvertClockTimebase>ai/ConvertClock",
                 "Low>ai/SampleStop~", "ai/SampleStart>ai/SamplePulse", "Software>ai/StartTrigger",
                 "Software>ai/ReferenceTrigger", "High>ai/PauseTrigger~"}));
-    EXPECT_EQ(task.set(kSampleClockTimebaseDivisor, 1).verify(), "200017");
+    EXPECT_EQ(task.set(kSampleClockTimebaseDivisor, 1).verify(), report(kWarningDivisorClamped));
     EXPECT_NEAR(task.get(kSampleClockRate), 1.192, 0.001);
 
     task.set(kSampleClockRate, 1000).set(kSampleClockTimebaseDivisor, 200);
     EXPECT_EQ(task.set(kSampleClockTimebaseSource, u"20MHzTimebase").verify(),
-              "-200309 43=4872 25=20MHzTimebase 43=4869 25=200");
+              report(kStatusTimebaseDivisorMismatch, conflict(kSampleClockTimebaseSource, "20MHzTimebase"),
+                     conflict(kSampleClockTimebaseDivisor, 200)));
     task.reset(kSampleClockTimebaseSource).reset(kSampleClockTimebaseDivisor);
-    EXPECT_EQ(task.set(kSampleClockTimebaseRate, 1e6).verify(), "-200173 43=4869 25=20 43=5269 25=20000000");
-    EXPECT_EQ(task.set(kMasterTimebaseSource, u"XSYN7").verify(),
-              "-200132 43=5269 25=20000000 43=4867 25=1000000 43=4869 25=-");
+    EXPECT_EQ(task.set(kSampleClockTimebaseRate, 1e6).verify(),
+              report(kStatusMasterDivisorNotAllowed, conflict(kSampleClockTimebaseDivisor, 20),
+                     conflict(kMasterTimebaseRate, 20'000'000)));
+    EXPECT_EQ(
+        task.set(kMasterTimebaseSource, u"XSYN7").verify(),
+        report(kStatusTimebaseRateUnknown, conflict(kMasterTimebaseRate, 20'000'000),
+               conflict(kSampleClockTimebaseRate, 1'000'000), conflict(kSampleClockTimebaseDivisor, "-")));
     EXPECT_EQ(task.set(kMasterTimebaseRate, 1e6).verify(), "0");
     EXPECT_EQ(task.get(kSampleClockDivisor), 1000u);
     EXPECT_EQ(task.set(kSampleClockTimebaseSource, u"20MHzTimebase").verify(),
-              "-200307 43=4872 25=20MHzTimebase 43=5269 25=1000000");
+              report(kStatusMasterRateMismatch, conflict(kSampleClockTimebaseSource, "20MHzTimebase"),
+                     conflict(kMasterTimebaseRate, 1'000'000)));
     task.reset(kSampleClockTimebaseSource);
     EXPECT_EQ(task.reset(kMasterTimebaseSource).verify(),
-              "-200307 43=4931 25=/Dev1/20MHzTimebase 43=5269 25=1000000");
+              report(kStatusMasterRateMismatch, conflict(kMasterTimebaseSource, "/Dev1/20MHzTimebase"),
+                     conflict(kMasterTimebaseRate, 1'000'000)));
 }
 
 TEST(Clocks, TheReferenceClocksRateGoesWithItsSource) {
     struct tCase {
         const char16_t* source;
         f64 rate;  // 0: not set
-        std::string_view result;
+        std::string result;
         tTexts routes;
     };
     const tCase cases[] = {
         {u"OnboardClock", 0, "0", {"10MHzRefClock>RefClock", "10MHzRefClockRate>RefClockRate"}},
         {u"20MHzRefClock", 0, "0", {"20MHzRefClock>RefClock", "20MHzRefClockRate>RefClockRate"}},
-        {u"PXI_Clk10", 20e6, "-200744 43=4886 25=PXI_Clk10 43=4885 25=20000000", {}},
-        {u"PFI0", 0, "-200735 43=4886 25=PFI0 43=4885 25=0", {}},
+        {u"PXI_Clk10",
+         20e6,
+         report(kStatusReferenceClockRateMismatch, conflict(kReferenceClockSource, "PXI_Clk10"),
+                conflict(kReferenceClockRate, 20'000'000)),
+         {}},
+        {u"PFI0",
+         0,
+         report(kStatusReferenceClockRateRequired, conflict(kReferenceClockSource, "PFI0"),
+                conflict(kReferenceClockRate, 0)),
+         {}},
         {u"PFI0", 10e6, "0", {"PFI0>RefClock", "10MHzRefClockRate>RefClockRate"}},
         {u"None", 20e6, "0", {"None>RefClock"}},
     };
@@ -154,9 +174,14 @@ TEST(Clocks, TheReferenceClocksRateGoesWithItsSource) {
 }
 
 TEST(Clocks, ATimeOutBecomesWholeMilliseconds) {
-    const std::pair<f64, i64> cases[] = {
-        {0, 0},          {0.0001, 1},    {10, 10'000},          {-1, 0xFFFFFFFF}, {INFINITY, 0xFFFFFFFF},
-        {-0.5, -200453}, {NAN, -200453}, {4294967.295, -200453}};
+    const std::pair<f64, i64> cases[] = {{0, 0},
+                                         {0.0001, 1},
+                                         {10, 10'000},
+                                         {-1, 0xFFFFFFFF},
+                                         {INFINITY, 0xFFFFFFFF},
+                                         {-0.5, kStatusInvalidTimeout},
+                                         {NAN, kStatusInvalidTimeout},
+                                         {4294967.295, kStatusInvalidTimeout}};
     for (const auto& [seconds, expected] : cases) {
         tStatus2 status;
         const u32 milliseconds = nSylX100::convertTimeout(seconds, status);
@@ -181,10 +206,11 @@ TEST(Clocks, OnlyTheCodesOfBeingLateSetTheFlag) {
     expert.initialize(1, &task, status);
     u32 late = 0;
     expert.waitForNextSampleClock(1, late, status);
-    EXPECT_EQ(std::exchange(status, {}).code, -50004);
+    EXPECT_EQ(std::exchange(status, {}).code, kStatusObjectMissing);
 
     task.handle = nKvRt100::registerHandle(&waiter, status);
-    for (const auto& [code, isLate] : {std::pair{209802, 1u}, {-50256, 0u}, {-209802, 1u}, {0, 0u}}) {
+    for (const auto& [code, isLate] :
+         {std::pair{kWarningClockMissed, 1u}, {kStatusNotSupported, 0u}, {kStatusClockMissed, 1u}, {0, 0u}}) {
         waiter.result = code;
         expert.waitForNextSampleClock(1, late, status);
         EXPECT_EQ(std::exchange(status, {}).code, code);
@@ -210,7 +236,7 @@ class WaitingForTheClock : public OnR784 {
         task->task.waitForNextSampleClock(seconds, late, own);
         return {own.code, late};
     }
-    static constexpr std::pair<i32, u32> kInTime{0, 0}, kTimedOut{-200474, 0};
+    static constexpr std::pair<i32, u32> kInTime{0, 0}, kTimedOut{kStatusTimeout, 0};
 };
 
 TEST_F(WaitingForTheClock, ReturnsOnceForEachScanWithoutAControlOrAnAllocation) {
@@ -242,16 +268,16 @@ TEST_F(WaitingForTheClock, IsLateOnlyAfterAMissedClock) {
     for (u32 unchecked = 0; unchecked <= 10; ++unchecked)
         EXPECT_EQ(wait(1), kInTime);
     tThreadUtility::sleep(15);
-    EXPECT_EQ(wait(1), std::pair(-209802, 1u));
+    EXPECT_EQ(wait(1), std::pair(kStatusClockMissed, 1u));
     EXPECT_EQ(wait(0.002), kTimedOut);
     EXPECT_EQ(wait(1), kInTime);  // with its own time-out, not that of the wait that failed
-    EXPECT_EQ(wait(-0.5), std::pair(-200453, 0u));
-    EXPECT_EQ(wait(-0.5), std::pair(-200453, 0u));
+    EXPECT_EQ(wait(-0.5), std::pair(kStatusInvalidTimeout, 0u));
+    EXPECT_EQ(wait(-0.5), std::pair(kStatusInvalidTimeout, 0u));
     const tWorker aborter([&] {
         tThreadUtility::sleep(2);
         task->run(&tTask::abort);
     });
-    EXPECT_EQ(wait(1), std::pair(-88709, 0u));
+    EXPECT_EQ(wait(1), std::pair(kStatusCancelled, 0u));
 }
 
 TEST_F(WaitingForTheClock, TakesThreadsInTurnEachWithItsOwnTimeOut) {
@@ -267,7 +293,7 @@ TEST_F(WaitingForTheClock, TakesThreadsInTurnEachWithItsOwnTimeOut) {
             u32 late = 0;
             const u64 begin = tPlatformClock::now();
             expert.waitForNextSampleClock(milliseconds / 1000.0, late, own);
-            EXPECT_EQ(own.code, -200474);
+            EXPECT_EQ(own.code, kStatusTimeout);
             EXPECT_GE(tPlatformClock::now() - begin, milliseconds * kMillisecond);
         }
     };

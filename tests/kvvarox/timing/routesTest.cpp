@@ -1,5 +1,4 @@
 // Signals on their way between the pins and the timing engine.
-#include "kvhostp/tWorker.h"
 #include "kvroute2p/topography.h"
 #include "kvrtp/drivers.h"
 #include "kvvarox/routes/routeExperts.h"
@@ -8,6 +7,7 @@
 #include "support/tDriverRig.h"
 #include "support/tRecordingTask.h"
 #include "support/tRoutesAlone.h"
+#include "support/tWorker.h"
 #include "tTimedTask.h"
 
 namespace nTest {
@@ -106,7 +106,7 @@ TEST_F(OnR754, ThePLLFollowsTheReferenceClock) {
     board.setLogging(true);
     task->set(kReferenceClockSource, u"PXI_Clk10");
     board.setReferenceClock(false);
-    EXPECT_EQ(task->run(&tTask::commit), -200245);
+    EXPECT_EQ(task->run(&tTask::commit), kStatusPLLNotLocked);
     EXPECT_EQ(findLastWrite(0x1C4, board.takeLog()) & 0x60, 0);  // off again
     board.setReferenceClock(true);
     EXPECT_EQ(task->run(&tTask::commit), 0);
@@ -119,7 +119,7 @@ TEST_F(OnR754, ThePLLFollowsTheReferenceClock) {
     EXPECT_EQ(findLastWrite(0x1C6, board.takeLog()) & 0xFF, 4);
     setLine(tLines::kPFI, 0, true);
     EXPECT_TRUE(board.getLine(tLines::kTrigger, 7));
-    EXPECT_EQ(tRoutesAlone(device.getGUID(), {{"ai/SampleClock", "PXI_Trig7"}}).commit(), -50103);
+    EXPECT_EQ(tRoutesAlone(device.getGUID(), {{"ai/SampleClock", "PXI_Trig7"}}).commit(), kStatusHeldByOther);
 }
 
 TEST_F(OnR784, ABadWishNamesItsTerminalsAndLeavesNoRoute) {
@@ -128,17 +128,20 @@ TEST_F(OnR784, ABadWishNamesItsTerminalsAndLeavesNoRoute) {
     other.name = u"Dev2";
     nKelm100::addDevice(other, status);
     task->set(kStartTriggerType, kDigitalEdge);
-    const std::pair<const char16_t*, std::string> sources[] = {
-        {u"PFI99", "-88721 2=PFI99"},
-        {u"/Dev9/PFI0", "-88721 2=/Dev9/PFI0"},
-        {u"/Dev2/PFI0", "-88720 2=/Dev2/PFI0"},
-        {u"/dev1/AI/StartTrigger", "-88722 2=/dev1/AI/StartTrigger"},
+    const std::pair<std::string, i32> sources[] = {
+        {"PFI99", kStatusNoSuchTerminal},
+        {"/Dev9/PFI0", kStatusNoSuchTerminal},
+        {"/Dev2/PFI0", kStatusNoRoute},
+        {"/dev1/AI/StartTrigger", kStatusRouteToItself},
     };
-    for (const auto& [source, beginning] : sources) {
+    for (const auto& [source, code] : sources) {
         ASSERT_EQ(task->set(kStartTriggerDigitalSource, u"PFI1").verify(), "0");
         const std::size_t routes = task->getRoutes().size();
-        EXPECT_EQ(task->set(kStartTriggerDigitalSource, source).verify(),
-                  beginning + " 2=ai/StartTrigger 43=5127 43=5124");
+        EXPECT_EQ(task->set(kStartTriggerDigitalSource, tName(std::u16string(source.begin(), source.end())))
+                      .verify(),
+                  report(code, item(kItemTerminal, source), item(kItemTerminal, "ai/StartTrigger"),
+                         item(kItemAttribute, kStartTriggerDigitalSource),
+                         item(kItemAttribute, kStartTriggerDigitalEdge)));
         EXPECT_EQ(task->getRoutes().size(), routes - 1);
     }
     for (const char16_t* const source : {u"pfi0", u"Dev1/PFI0", u"/dev1/pfi0"}) {
@@ -147,10 +150,12 @@ TEST_F(OnR784, ABadWishNamesItsTerminalsAndLeavesNoRoute) {
     }
     EXPECT_EQ(task->set(kSampleClockDestinations, tNames{u"PFI6"}).verify(), "0");
     EXPECT_EQ(task->set(kSampleClockDestinations, tNames{u"PFI6", u"PFI4"}).verify(),
-              "-88720 2=ai/SampleClock 2=PFI4 43=5731");
+              report(kStatusNoRoute, item(kItemTerminal, "ai/SampleClock"), item(kItemTerminal, "PFI4"),
+                     item(kItemAttribute, kSampleClockDestinations)));
     EXPECT_FALSE(task->getRoutes().contains("ai/SampleClock>PFI6"));
     EXPECT_EQ(task->set(kSampleClockDestinations, tNames{u"/Dev9/PFI6"}).verify(),
-              "-88721 2=ai/SampleClock 2=/Dev9/PFI6 43=5731");
+              report(kStatusNoSuchTerminal, item(kItemTerminal, "ai/SampleClock"),
+                     item(kItemTerminal, "/Dev9/PFI6"), item(kItemAttribute, kSampleClockDestinations)));
 }
 
 TEST_F(OnR754, TasksShareARouteUntilTheLastLetsGo) {
@@ -187,13 +192,13 @@ TEST_F(OnR754, ARouteAndWhoeverElseWantsItsPinExcludeEachOther) {
     for (const auto& [take, giveBack] : rivals) {
         take(status);
         EXPECT_EQ(task->verify(), "0");
-        EXPECT_EQ(task->run(&tTask::reserve), -50103);
+        EXPECT_EQ(task->run(&tTask::reserve), kStatusHeldByOther);
         giveBack(status);
 
         EXPECT_EQ(task->run(&tTask::start), 0);
         tStatus2 refused;
         take(refused);
-        EXPECT_EQ(refused.code, -50103);
+        EXPECT_EQ(refused.code, kStatusHeldByOther);
         acquire();
         EXPECT_EQ(board.takePulses(tLines::kPFI, 4), 100u);
         EXPECT_EQ(task->run(&tTask::unreserve), 0);
@@ -238,7 +243,9 @@ TEST_F(OnR754, TasksOnSeveralThreadsMeetARemoval) {
         return [&, attempt] {
             for (; !isOver; tThreadUtility::sleep(1)) {
                 const i32 code = attempt();
-                EXPECT_TRUE(code == 0 || code == -50103 || code == -88708 || code == -88709) << code;
+                EXPECT_TRUE(code == 0 || code == kStatusHeldByOther || code == kStatusResourceGone ||
+                            code == kStatusCancelled)
+                    << code;
                 commits += code == 0;
             }
         };
@@ -344,19 +351,21 @@ TEST(Routes, AnExpertThatWasNotInitializedRefusesToWork) {
     const nSylX100::tRTGRouteSpecifierStrategyParamBlock parameters{};
     const nSylX100::iRouteSpecifierStrategyParamBlock unknown{};
     const std::tuple<iTaskFacade*, const nSylX100::iRouteSpecifierStrategyParamBlock*, i32> cases[] = {
-        {&task, nullptr, -50150}, {&task, &unknown, -89000}, {&noManager, &parameters, -89000}};
+        {&task, nullptr, kStatusInconsistent},
+        {&task, &unknown, kStatusWrongClass},
+        {&noManager, &parameters, kStatusWrongClass}};
     for (const auto& [owner, block, code] : cases) {
         nSylX100::tOutputRouteExpert route;
         route.initialize(owner, terminals.get(), device.kGUID, kSampleClockDestinations, block, status);
         EXPECT_EQ(std::exchange(status, {}).code, code);
         route.compileExport(u"ai/SampleClock", 0, nullptr, status);
-        EXPECT_EQ(std::exchange(status, {}).code, -50004);
+        EXPECT_EQ(std::exchange(status, {}).code, kStatusObjectMissing);
     }
     nSylX100::tTimingExpert timing;
     timing.initialize(&task, terminals.get(), {}, nSylRLP100::getBoardDescriptors().data(), status);
     EXPECT_EQ(status.code, 0);
     timing.resolveTimebase(1, u"ai/SampleClockTimebase", false, false, status);
-    EXPECT_EQ(status.code, -50004);
+    EXPECT_EQ(status.code, kStatusObjectMissing);
 }
 
 }  // namespace

@@ -14,7 +14,7 @@ using nKvBroker100::castTo;
 
 INSTANTIATE_TEST_SUITE_P(, OnBothBoards, testing::Values(0, 1));
 
-std::string listItems(const tStatus2& status) {
+static std::string listItems(const tStatus2& status) {
     const auto* const report = castTo<const tStatus2Description>(status.getDescription());
     if (report == nullptr)
         return "";

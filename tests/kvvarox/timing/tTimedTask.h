@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <set>
+#include <sstream>
 
 #include "acquisition/tSimulatedDevice.h"
 #include "kvhostp/iDeviceTree.h"
@@ -10,6 +11,7 @@
 #include "kvtaskp_task/task.h"
 #include "kvvaror/settings/aiSettings.h"
 #include "kvvarox/channels/tScalingChannelExpert.h"
+#include "support/items.h"
 #include "support/loadedModule.h"
 #include "support/probes.h"
 #include "support/tWitnessedTask.h"
@@ -24,8 +26,28 @@ using nSimulation::tLines;
 using tNames = std::vector<tName>;
 using tTexts = std::set<std::string>;
 
-// "43=4932 83=80000": an error's report items in their order, without the device's.
-std::string listItems(const tStatus2& status);
+// What `tTimedTask::verify` answers for an error whose report has these items:
+//     report(kStatusRateTooHigh, attribute(kSampleClockRate, 80'000), item(kItemMaximum, 50'000))
+template <class... Items>
+std::string report(i32 code, const Items&... items) {
+    return (std::to_string(code) + ... + items);
+}
+// An attribute's id, a value of its enumeration, a number or a text.
+template <class Value>
+std::string item(u32 number, const Value& value) {
+    std::ostringstream out;
+    out.precision(12);
+    out << ' ' << number << '=' << (std::is_enum_v<Value> ? "#" : "") << value;
+    return out.str();
+}
+template <class Value>
+std::string attribute(i32 id, const Value& value) {
+    return item(kItemAttribute, id) + item(kItemValue, value);
+}
+template <class Value>
+std::string conflict(i32 id, const Value& value) {
+    return item(kItemAttribute, id) + item(kItemConflictingValue, value);
+}
 
 // A task of 100 scans at 10 kHz on "level" (ai0) and ai1 of Dev1, with short words for its use. It may
 // have a pause trigger on every model.
@@ -52,7 +74,7 @@ class tTimedTask {
     // Puts a scale on "level", whose range stays 10 V.
     void scaleLevel(f64 unitsPerVolt);
     i32 run(void (tTask::*operation)(tStatus2&));
-    // The code, then the report items: "-200332 43=4932 83=80000 115=50000".
+    // The code and its report items, without the device's, as `report` writes them; "0" when all is well.
     std::string verify();
 
     // What the last verify has filed. Routes are "source>destination", with "~" when inverted.

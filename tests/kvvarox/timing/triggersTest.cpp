@@ -81,16 +81,21 @@ TEST(Triggers, DelaysBecomeWholeTicks) {
     struct tCase {
         f64 delay;
         tDigitalWidthUnits units;
-        std::string_view result;
+        std::string result;
         u32 ticks;
     };
     const tCase cases[] = {
         {5.000000001, kInTicks, "0", 5},
         {1e-6, kInSeconds, "0", 20},
         {0.25, kInSampleClockPeriods, "0", 500},
-        {1, kInTicks, "-200333 43=6230 83=1 116=2", 0},
-        {2e7, kInTicks, "-200334 43=6230 83=20000000 115=16777216", 0},
-        {1e-8, kInSeconds, "-200333 43=6230 83=1e-08 116=1e-07", 0},
+        {1, kInTicks, report(kStatusDelayTooShort, attribute(kStartTriggerDelay, 1), item(kItemMinimum, 2)),
+         0},
+        {2e7, kInTicks,
+         report(kStatusDelayTooLong, attribute(kStartTriggerDelay, 20'000'000),
+                item(kItemMaximum, 16'777'216)),
+         0},
+        {1e-8, kInSeconds,
+         report(kStatusDelayTooShort, attribute(kStartTriggerDelay, 1e-8), item(kItemMinimum, 1e-7)), 0},
         {1, kInSeconds, "0", 100'000},  // takes the slower timebase
     };
     tTimedTask task;
@@ -101,25 +106,30 @@ TEST(Triggers, DelaysBecomeWholeTicks) {
                     task.findBlock<nSylR100::tAITimingControllerSettings>()->siLoadA == each.ticks)
             << each.delay;
     }
-    EXPECT_EQ(task.set(kSampleClockTimebaseSource, u"PFI1").set(kSampleClockDivisor, 5).verify(), "-200149");
+    EXPECT_EQ(task.set(kSampleClockTimebaseSource, u"PFI1").set(kSampleClockDivisor, 5).verify(),
+              report(kStatusDelayNeedsTimebaseRate));
     EXPECT_EQ(task.set(kSampleClockSource, u"PFI2").verify(),
-              "-200436 43=6226 83=/Dev1/PFI2 43=6230 83=1 43=6344 83=#10364");
+              report(kStatusDelayNotPossible, attribute(kSampleClockSource, "/Dev1/PFI2"),
+                     attribute(kStartTriggerDelay, 1), attribute(kStartTriggerDelayUnits, kInSeconds)));
     tStatus2 status;
     task.task.setAttribute(kStartTriggerDelay, NAN, status);
-    EXPECT_EQ(status.code, -200077);
+    EXPECT_EQ(status.code, kStatusValueOutOfRange);
 }
 
 TEST(Triggers, SayWhatTheyCannotGoWith) {
     const tPaperDevice device("R784");
     EXPECT_EQ(tTimedTask().set(kReferenceTriggerType, kDigitalEdge).set(kSampleMode, kContinuous).verify(),
-              "-200358 43=5145 83=#10150 43=4864 83=#10123");
+              report(kStatusReferenceTriggerNeedsFinite, attribute(kReferenceTriggerType, kDigitalEdge),
+                     attribute(kSampleMode, kContinuous)));
     EXPECT_EQ(tTimedTask().set(kStartTriggerType, kDigitalEdge).set(kSampleTimingType, kOnDemand).verify(),
-              "-200262 43=5011 83=#10150 43=4935 83=#10390");
+              report(kStatusTriggerNeedsClock, attribute(kStartTriggerType, kDigitalEdge),
+                     attribute(kSampleTimingType, kOnDemand)));
     EXPECT_EQ(tTimedTask().set(kStartTriggerType, kDigitalEdge).set(kStartTriggerDigitalSource, u"").verify(),
-              "-200797 43=5127");
+              report(kStatusTriggerSourceMissing, item(kItemAttribute, kStartTriggerDigitalSource)));
     EXPECT_EQ(tTimedTask().set(kStartTriggerLevel, 1.5).set(kStartTriggerSlope, kFalling).verify(),
-              "-200214 43=5015 83=10171 43=5014 83=1.5");
-    EXPECT_EQ(tTimedTask().set(kPauseTriggerType, kDigitalEdge).verify(), "-50150");
+              report(kStatusNoAnalogTrigger, attribute(kStartTriggerSlope, i32{kFalling}),
+                     attribute(kStartTriggerLevel, 1.5)));
+    EXPECT_EQ(tTimedTask().set(kPauseTriggerType, kDigitalEdge).verify(), report(kStatusInconsistent));
 }
 
 // ---- Analog
@@ -201,10 +211,20 @@ TEST_F(AnalogTrigger, FiresOnEnteringOrLeavingAWindow) {
 TEST(Triggers, AnalogThresholdsMustBeReachableAndAgree) {
     const tPaperDevice device("R754");
     tTimedTask task;
-    EXPECT_EQ(startOnLevel(task, -10).verify(), "-200077 43=5014 36=-10 115=10 116=-9.98046875 0=level");
-    EXPECT_EQ(startOnLevel(task, -9.5, 2).verify(), "-200077 43=5013 36=2 115=0.48046875 116=0 0=level");
-    EXPECT_EQ(startOnLevel(task, 1, 0, u"PFI0").verify(), "-200265 43=5016 83=PFI0 42=levelDev1/ai1");
-    EXPECT_EQ(startOnWindow(task, 1, 1).verify(), "-200082 43=5123 83=1 43=5122 83=1");
+    EXPECT_EQ(startOnLevel(task, -10).verify(),
+              report(kStatusValueOutOfRange, item(kItemAttribute, kStartTriggerLevel),
+                     item(kItemRequestedValue, -10), item(kItemMaximum, 10), item(kItemMinimum, -9.98046875),
+                     item(kItemChannel, "level")));
+    EXPECT_EQ(startOnLevel(task, -9.5, 2).verify(),
+              report(kStatusValueOutOfRange, item(kItemAttribute, kStartTriggerHysteresis),
+                     item(kItemRequestedValue, 2), item(kItemMaximum, 0.48046875), item(kItemMinimum, 0),
+                     item(kItemChannel, "level")));
+    EXPECT_EQ(startOnLevel(task, 1, 0, u"PFI0").verify(),
+              report(kStatusInvalidAnalogTriggerSource, attribute(kStartTriggerAnalogSource, "PFI0"),
+                     item(kItemAllowedSources, "levelDev1/ai1")));
+    EXPECT_EQ(startOnWindow(task, 1, 1).verify(),
+              report(kStatusMaximumNotAboveMinimum, attribute(kStartTriggerWindowTop, 1),
+                     attribute(kStartTriggerWindowBottom, 1)));
     for (const f64 hysteresis : {0.001, -15.0}) {
         EXPECT_EQ(startOnLevel(task, 2.5, hysteresis).verify(), "0");
         EXPECT_EQ(getComparator(task), (std::array{0, 384, 384}));
@@ -212,19 +232,27 @@ TEST(Triggers, AnalogThresholdsMustBeReachableAndAgree) {
     }
 
     task.set(kReferenceTriggerType, kAnalogEdge).set(kReferenceTriggerAnalogSource, u"level");
-    EXPECT_EQ(task.set(kReferenceTriggerLevel, 5).verify(), "-200261 43=5154 83=5 43=5014 83=2.5");
+    EXPECT_EQ(task.set(kReferenceTriggerLevel, 5).verify(),
+              report(kStatusTriggersDisagree, attribute(kReferenceTriggerLevel, 5),
+                     attribute(kStartTriggerLevel, 2.5)));
     EXPECT_EQ(task.set(kReferenceTriggerLevel, 2.505).verify(), "0");
     EXPECT_EQ(task.set(kReferenceTriggerSlope, kFalling).verify(),
-              "-200261 43=5155 83=#10171 43=5015 83=#10280");
+              report(kStatusTriggersDisagree, attribute(kReferenceTriggerSlope, kFalling),
+                     attribute(kStartTriggerSlope, kRising)));
     EXPECT_EQ(task.set(kReferenceTriggerSlope, kRising).set(kReferenceTriggerHysteresis, 1.25).verify(),
-              "-200261 43=5153 83=1.25 43=5013 83=0");
-    EXPECT_EQ(startOnWindow(task, 0, 5).verify(), "-200261 43=5145 83=#10099 43=5011 83=#10103");
+              report(kStatusTriggersDisagree, attribute(kReferenceTriggerHysteresis, 1.25),
+                     attribute(kStartTriggerHysteresis, 0)));
+    EXPECT_EQ(startOnWindow(task, 0, 5).verify(),
+              report(kStatusTriggersDisagree, attribute(kReferenceTriggerType, kAnalogEdge),
+                     attribute(kStartTriggerType, kAnalogWindow)));
 
     task.set(kReferenceTriggerType, kAnalogWindow).set(kReferenceTriggerWindowSource, u"level");
     task.set(kReferenceTriggerWindowBottom, 0).set(kReferenceTriggerWindowTop, 2.5);
-    EXPECT_EQ(task.verify(), "-200261 43=5161 83=2.5 43=5123 83=5");
+    EXPECT_EQ(task.verify(), report(kStatusTriggersDisagree, attribute(kReferenceTriggerWindowTop, 2.5),
+                                    attribute(kStartTriggerWindowTop, 5)));
     EXPECT_EQ(task.set(kReferenceTriggerWindowTop, 5).set(kReferenceTriggerWindowBottom, 2.5).verify(),
-              "-200261 43=5160 83=2.5 43=5122 83=0");
+              report(kStatusTriggersDisagree, attribute(kReferenceTriggerWindowBottom, 2.5),
+                     attribute(kStartTriggerWindowBottom, 0)));
     EXPECT_EQ(task.set(kReferenceTriggerWindowBottom, 0).verify(), "0");
     // Entering or leaving is a matter of each trigger's route, not of the circuit.
     EXPECT_EQ(task.set(kReferenceTriggerWindowCondition, kWindowEdgeInverted).verify(), "0");
@@ -257,13 +285,22 @@ TEST(Triggers, PFI0OfAnOlderBoardIsAnalogOrDigital) {
     EXPECT_EQ(task.findBlock<nSylR100::tAnalogTriggerSettings>()->coupling, 1);
 
     EXPECT_EQ(task.set(kReferenceTriggerDigitalSource, u"PFI0").verify(),
-              "-200330 43=5011 83=#10099 43=5016 83=/Dev1/PFI0 43=5145 83=#10150 43=5172 83=/Dev1/PFI0");
+              report(kStatusPFI0UsedTwice, attribute(kStartTriggerType, kAnalogEdge),
+                     attribute(kStartTriggerAnalogSource, "/Dev1/PFI0"),
+                     attribute(kReferenceTriggerType, kDigitalEdge),
+                     attribute(kReferenceTriggerDigitalSource, "/Dev1/PFI0")));
     EXPECT_EQ(task.set(kStartTriggerType, kDigitalEdge).set(kReferenceTriggerType, kAnalogEdge).verify(),
-              "-200330 43=5011 83=#10150 43=5127 83=/Dev1/PFI0 43=5145 83=#10099 43=5156 83=/Dev1/PFI0");
+              report(kStatusPFI0UsedTwice, attribute(kStartTriggerType, kDigitalEdge),
+                     attribute(kStartTriggerDigitalSource, "/Dev1/PFI0"),
+                     attribute(kReferenceTriggerType, kAnalogEdge),
+                     attribute(kReferenceTriggerAnalogSource, "/Dev1/PFI0")));
     EXPECT_EQ(task.set(kStartTriggerType, kAnalogEdge).verify(),
-              "-200261 43=8757 83=#10050 43=8755 83=#10045");
+              report(kStatusTriggersDisagree, attribute(kReferenceTriggerCoupling, kCouplingDC),
+                     attribute(kStartTriggerCoupling, kCouplingAC)));
     EXPECT_EQ(task.set(kStartTriggerType, kNoTrigger).verify(), "0");
-    EXPECT_EQ(startOnLevel(task, 0).verify(), "-200261 43=5016 83=level 43=8755 83=#10045 100=#10050");
+    EXPECT_EQ(startOnLevel(task, 0).verify(),
+              report(kStatusTriggersDisagree, attribute(kStartTriggerAnalogSource, "level"),
+                     attribute(kStartTriggerCoupling, kCouplingAC), item(kItemOtherValue, kCouplingDC)));
 }
 
 }  // namespace

@@ -142,7 +142,7 @@ i32 tStaticTask::commit() {
     EXPECT_EQ(file(kOutput, ports, nKvDigR100::kImmedDigWriterSupName), 0);
     EXPECT_EQ(file(kInput, input, nKvDigR100::kDigInputStreamSupName), 0);
     const i32 code = bringUp();
-    return code != 0 ? code : control(kLines, 1);
+    return code != 0 ? code : control(kLines, nKvRt100::kControlCommit);
 }
 
 i32 tStaticTask::write(u32 value) {

@@ -7,9 +7,10 @@
 #include "kvbufp/streamSettings.h"
 #include "kvrtp/runtime.h"
 #include "kvtaskp/streams.h"
-#include "kvvarop/ai/tSimulatedAI.h"
 #include "kvvaror/pools/tPool.h"
 #include "kvvaror/settings/aiSettings.h"
+#include "support/tSimulatedAI.h"
+#include "support/tStatusHolder.h"
 
 namespace nSylR100 {
 
@@ -64,7 +65,7 @@ class tAIDevice {
 
 // A task that reads channels at 10 kHz, made of settings blocks alone, and short words for what an
 // application does with it.
-class tAITask {
+class tAITask : public tStatusHolder {
   public:
     enum tWay { kByDMA, kByInterrupt, kByReading, kSinglePoint };
     enum tID : u32 {
@@ -244,14 +245,12 @@ class tAITask {
         }
         return events;
     }
-    i32 takeCode() { return std::exchange(status, {}).code; }
 
     const tWay way;
     nKvBroker100::tGUID device = tAIDevice::kGUID;
     u32 channels = 0, scans = 0;
     bool hasClockWait = false, hasTimedLoop = false;
     u32 next = 0;  // sample of the ramp
-    tStatus2 status;
     std::unique_ptr<nKvRt110::iRuntime> runtime;
 
     tAISubsystemSettings subsystem;

@@ -205,7 +205,9 @@ i64 tAOTask::ask(u32 id, u32 code, u32 value) {
 u64 tAOTask::countUpdates() {
     tStatus2 status;
     nKvRt100::tFixedSizeControlParameterBlock out(12, status);
-    return control(kTiming, 258, nullptr, &out) == 0 ? out.readU64(nullptr) : ~u64{0};
+    return control(kTiming, iAOTimingSupervisor::kControlCountUpdates, nullptr, &out) == 0
+               ? out.readU64(nullptr)
+               : ~u64{0};
 }
 
 nSylP100::iAOTiming& tAOTask::getTiming() {

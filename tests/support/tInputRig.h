@@ -10,7 +10,6 @@ namespace nTest {
 
 using namespace nSylR100;
 using nAcquisition::tSimulatedDevice;
-using tItems = std::vector<u32>;
 
 // An analog-input task from attributes. Until a test sets voltages, the inputs count the scans.
 class tInputRig : public tTaskRig {

@@ -10,6 +10,7 @@
 #include "kvvarop/ai/tarsel/tTarselSylvarAISubsystem.h"
 #include "kvvarorlp/boards/productIDs.h"
 #include "simulation/tBoard.h"
+#include "support/tStatusHolder.h"
 
 namespace nSylP100 {
 
@@ -35,7 +36,7 @@ struct tRecording {
 
 // The analog input of a simulated board, driven as its supervisors drive it. At the end everything has been
 // given back, and no access went astray.
-struct tSimulatedAI {
+struct tSimulatedAI : tStatusHolder {
     using tModel = nSimulation::tModel;
     static constexpr u32 kChannels = 4;
 
@@ -98,9 +99,7 @@ struct tSimulatedAI {
     void arm() { ai.commitAll(status), rearm(); }
     void rearm() { ai.armAll(status), ai.startAll(status); }
     void disarm() { ai.finishRecord(status), ai.disarmAll(status); }
-    i32 takeCode() { return std::exchange(status, {}).code; }
 
-    tStatus2 status;
     const u32 productID;
     const std::unique_ptr<nKvHostSim::tVirtualTime> time;
     const std::unique_ptr<nSimulation::tBoard> board;
