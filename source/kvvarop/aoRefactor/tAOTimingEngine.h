@@ -4,6 +4,7 @@
 
 #include "kvchipp/runAtomically.h"
 #include "kvchipp/tRegisterGroup.h"
+#include "kvchipp/tRegisterMap.h"
 #include "kvvarop/aoRefactor/tBaseAO_FIFO.h"
 #include "kvvarop/enumTranslators.h"
 #include "kvvarop/pollUntil.h"

@@ -126,8 +126,8 @@ inline constexpr tSelectorRow kSelectors[] = {
     {kAISampleClockTimebase,  kNewer, ai(kAISampleClockTimebaseIDs),      kWithInputs, {{{k20MHzTimebase, 0}, {k100kHzTimebase, 19}}}},
     {kAISampleClockTimebase,  kOlder, ai(kAISampleClockTimebaseIDs),      kWithInputs, {{{kMasterTimebase, 0}, {kMasterTimebaseDiv200, 19}}}},
     {kAIConvertClockTimebase, kEvery, ai(kAIConvertClockTimebaseIDs),     kOwnOnly,    {{{kAISampleClockTimebase, 0}}}},
-    {kAISamplePulse,          kNewer, chip(5, 6),         {},             kOwnOnly,    kSamplePulses},
-    {kAISamplePulse,          kOlder, chip(57, 1),        {},             kOwnOnly,    kSamplePulses},
+    {kAISamplePulse,          kNewer, {chip(5, 6), {}},                   kOwnOnly,    kSamplePulses},
+    {kAISamplePulse,          kOlder, {chip(57, 1), {}},                  kOwnOnly,    kSamplePulses},
 
     {kAOSampleClock,          kEvery, ao(kAOSampleClockIDs),              kWithInputs, {{{kAOSampleClockTimebase, 0}}}},
     {kAOSampleClockTimebase,  kNewer, ao(kAOSampleClockTimebaseIDs, 28),  kWithInputs, {{{k20MHzTimebase, 28}, {k100kHzTimebase, 19}}}},
@@ -135,16 +135,16 @@ inline constexpr tSelectorRow kSelectors[] = {
     {kAOStartTrigger,         kEvery, ao(kAOStartTriggerIDs),             kWithInputs, {{{kSoftware, 0}}}},
     {kAOPauseTrigger,         kEvery, ao(kAOPauseTriggerIDs),             kWithInputs, {{{kHigh, 0, kEvery, kSameWhenInverted}}}},
 
-    {kDISampleClock,          kNewer, chip(104, 1),       chip(104, 6),   kWithInputs, kNewerDigitalClocks},
-    {kDOSampleClock,          kNewer, chip(105, 1),       chip(105, 6),   kWithInputs, kNewerDigitalClocks},
-    {kDISampleClock,          kOlder, cdio(1, 3),         cdio(1, 4),     kOwnOnly,    kOlderDigitalClocks},
-    {kDOSampleClock,          kOlder, cdio(1, 5),         cdio(1, 6),     kOwnOnly,    kOlderDigitalClocks},
+    {kDISampleClock,          kNewer, {chip(104, 1), chip(104, 6)},       kWithInputs, kNewerDigitalClocks},
+    {kDOSampleClock,          kNewer, {chip(105, 1), chip(105, 6)},       kWithInputs, kNewerDigitalClocks},
+    {kDISampleClock,          kOlder, {cdio(1, 3), cdio(1, 4)},           kOwnOnly,    kOlderDigitalClocks},
+    {kDOSampleClock,          kOlder, {cdio(1, 5), cdio(1, 6)},           kOwnOnly,    kOlderDigitalClocks},
 
-    {kRefClock,               kNewer, pll(0),             {},             kOwnOnly,    {{{k10MHzRefClock, 0}, {k20MHzRefClock, 0}, {kPXIClk10, 10}, {kRefClockLine, 8}}}},
-    {kRefClock,               kNewer, pll(0),             {},             kOwnOnly,    {{{kXSYN[0], 1}, {kXSYN[1], 2}, {kXSYN[2], 3}, {kXSYN[3], 4}}}},
-    {kRefClock,               kNewer, pll(0),             {},             kOwnOnly,    {{{kXSYN[4], 5}, {kXSYN[5], 6}, {kXSYN[6], 7}, {kXSYN[7], 8}}}},
-    {kRefClockRate,           kNewer, pll(1),             {},             kOwnOnly,    {{{k10MHzRefClockRate, 8}, {k20MHzRefClockRate, 4}}}},
-    {kMasterTimebase,         kOlder, chip(59, 1),        {},             kOwnOnly,    {{{k20MHzTimebase, 0}, {kXSYN[7], 1}}}},
+    {kRefClock,               kNewer, {pll(0), {}},                       kOwnOnly,    {{{k10MHzRefClock, 0}, {k20MHzRefClock, 0}, {kPXIClk10, 10}, {kRefClockLine, 8}}}},
+    {kRefClock,               kNewer, {pll(0), {}},                       kOwnOnly,    {{{kXSYN[0], 1}, {kXSYN[1], 2}, {kXSYN[2], 3}, {kXSYN[3], 4}}}},
+    {kRefClock,               kNewer, {pll(0), {}},                       kOwnOnly,    {{{kXSYN[4], 5}, {kXSYN[5], 6}, {kXSYN[6], 7}, {kXSYN[7], 8}}}},
+    {kRefClockRate,           kNewer, {pll(1), {}},                       kOwnOnly,    {{{k10MHzRefClockRate, 8}, {k20MHzRefClockRate, 4}}}},
+    {kMasterTimebase,         kOlder, {chip(59, 1), {}},                  kOwnOnly,    {{{k20MHzTimebase, 0}, {kXSYN[7], 1}}}},
 };
 
 // The newer boards repeat one PFI input, selected by its number, as a signal that every output can carry.
