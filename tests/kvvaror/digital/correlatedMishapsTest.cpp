@@ -1,5 +1,6 @@
 #include "correlatedFixture.h"
 #include "kvbufp/tNotice.h"
+#include "kvchipp/runAtomically.h"
 #include "kvvarop/cdio/interruptTaps.h"
 
 namespace nSylR100 {
@@ -254,7 +255,8 @@ TEST_F(Correlated, AnInterruptThatFindsTheClockBehindTheLastSampleEndsTheRunInDo
     tap->arm(status);
     tap->startFIFO(status);
     source.edges = 4;
-    fifo->arm(status);
+    // The arm takes old errors away, so the handler must not run before its end.
+    nKvChip100::runAtomically(fifo->getBus(), status, [&] { fifo->arm(status); });
     tThreadUtility::sleep(1);
     EXPECT_EQ(source.end, 0);
     EXPECT_EQ(status.code, 0);
