@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "kvvarop/ai/tarsel/tTarselSylvarAISubsystem.h"
-#include "kvvarop/qrt/tSylvarDevice.h"
+#include "kvvarop/devices/tSylvarDevice.h"
 #include "kvvarorlp/boards/productIDs.h"
 #include "tPlainDevice.h"
 

@@ -1,3 +1,4 @@
+#include "kvvaror/ai/tBaseAIImmediateTapSupervisor.h"
 #include "kvvaror/driver/tDriver.h"
 #include "kvvaror/driver/tTarselSylvarDriver.h"
 #include "kvvaror/eeprom/tBaseEEPROMSupervisor.h"
@@ -5,7 +6,6 @@
 #include "kvvaror/routables/tRoutableRegistrar.h"
 #include "kvvaror/routables/tTarselRoutableRegistrar.h"
 #include "kvvaror/supervisors/signalSupervisors.h"
-#include "kvvaror/supervisors/tBaseAIImmediateTapSupervisor.h"
 #include "package/classRows.h"
 
 // The primitives' namespace in class names that stored tasks hold.

@@ -7,8 +7,8 @@
 #include "kvdevcfgp/configuration.h"
 #include "kvrtp/drivers.h"
 #include "kvtaskp/calibration.h"
+#include "kvvaror/access/driverControls.h"
 #include "kvvaror/configurationStore.h"
-#include "kvvaror/driver/driverControls.h"
 #include "support/loadedModule.h"
 #include "support/tTaskRig.h"
 

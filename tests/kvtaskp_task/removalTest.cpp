@@ -4,7 +4,7 @@
 
 #include "kvrtp/drivers.h"
 #include "kvrtp/tListedSettings.h"
-#include "kvvaror/driver/driverControls.h"
+#include "kvvaror/access/driverControls.h"
 #include "support/tUseTest.h"
 #include "support/tWorker.h"
 

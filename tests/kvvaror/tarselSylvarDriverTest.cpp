@@ -1,7 +1,7 @@
 #include "kvbufp/dma.h"
 #include "kvhostp/simulatedBus/tRegisterFile.h"
 #include "kvroute2p/routing.h"
-#include "kvvaror/driver/driverControls.h"
+#include "kvvaror/access/driverControls.h"
 #include "kvvaror/driver/tTarselSylvarDriver.h"
 #include "kvvaror/routables/tTarselRoutableRegistrar.h"
 #include "support/refusals.h"

@@ -4,7 +4,7 @@
 #include <string>
 
 #include "kvroute2p/routing.h"
-#include "kvvaror/driver/driverControls.h"
+#include "kvvaror/access/driverControls.h"
 #include "support/heldBlocks.h"
 #include "support/probes.h"
 #include "support/refusals.h"

@@ -1,7 +1,7 @@
 #include "kvvaror/children/tChildDeviceDisabler.h"
 
 #include "kvdiagp/steps.h"
-#include "kvvaror/driver/driverQueries.h"
+#include "kvvaror/access/driverQueries.h"
 #include "kvvarorlp/values/checkedConversion.h"
 
 namespace nSylR100 {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "kvvaror/calibration/remoteCall.h"
+#include "kvvaror/access/remoteCall.h"
 #include "kvvaror/children/tChildDeviceDisabler.h"
 #include "kvvaror/settings/tSettingsBlock.h"
 

@@ -1,9 +1,9 @@
 #include "kvvaror/clients/tBaseDriverClient.h"
 
 #include "kvdiagp/statusHelpers.h"
+#include "kvvaror/access/driverQueries.h"
 #include "kvvaror/calibration/managers/remoting.h"
 #include "kvvaror/calibration/managers/tSimulatedCalibrationManager.h"
-#include "kvvaror/driver/driverQueries.h"
 #include "kvvaror/localHost.h"
 #include "kvvaror/version.h"
 #include "kvvarorlp/tModuleWide.h"

@@ -3,9 +3,9 @@
 #include <mutex>
 
 #include "kvrtp/drivers.h"
-#include "kvvaror/calibration/thermometers.h"
+#include "kvvaror/access/driverControls.h"
+#include "kvvaror/calibration/runtimes/thermometers.h"
 #include "kvvaror/capabilities/tAttributeReflector.h"
-#include "kvvaror/driver/driverControls.h"
 #include "kvvarorlp/boards/boardDescriptor.h"
 
 namespace nSylR100 {

@@ -1,6 +1,6 @@
 #include "kvvaror/driver/fpgaImages.h"
 
-#include "kvvaror/driver/driverControls.h"
+#include "kvvaror/access/driverControls.h"
 #include "kvvaror/driver/tFileReader.h"
 
 namespace nSylR100 {

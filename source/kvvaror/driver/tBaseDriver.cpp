@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "kvhostp/iDeviceTree.h"
-#include "kvvaror/driver/driverControls.h"
+#include "kvvaror/access/driverControls.h"
 #include "kvvaror/pools/tPool.h"
 
 namespace nSylR100 {

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "kvvarop/qrt/tFPGADownloader.h"
-#include "kvvaror/driver/driverControls.h"
+#include "kvvaror/access/driverControls.h"
 #include "kvvaror/pools/tVaro_GUIDIdentifier.h"
 
 namespace nSylR100 {

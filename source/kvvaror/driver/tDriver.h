@@ -1,7 +1,7 @@
 #pragma once
 
 #include "kvqrtrp/dioPrimitives.h"
-#include "kvvarop/qrt/tSylvarDevice.h"
+#include "kvvarop/devices/tSylvarDevice.h"
 #include "kvvaror/driver/fpgaImages.h"
 #include "kvvaror/driver/tBaseDriver.h"
 #include "kvvaror/pools/tDriverLoadFailureResourcePool.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "kvdiagp/statusHelpers.h"
-#include "kvvaror/driver/driverQueries.h"
+#include "kvvaror/access/driverQueries.h"
 #include "kvvaror/driver/fpgaImages.h"
 #include "kvvaror/eeprom/calibrationLoaders.h"
 #include "kvvaror/eeprom/layoutUpgrade.h"

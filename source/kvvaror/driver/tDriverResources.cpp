@@ -1,6 +1,6 @@
 #include "kvdigrp/digitalResources.h"
 #include "kvqrtrp/tQRTFrequencyOutput.h"
-#include "kvvaror/digital/cdioResources.h"
+#include "kvvaror/driver/cdioResources.h"
 #include "kvvaror/driver/commonResources.h"
 #include "kvvaror/driver/tDriver.h"
 #include "kvvaror/routables/qrtRoutables.h"

@@ -1,6 +1,6 @@
 #include "kvvaror/driver/tTarselSylvarDriver.h"
 
-#include "kvvaror/driver/driverControls.h"
+#include "kvvaror/access/driverControls.h"
 
 namespace nSylR100 {
 

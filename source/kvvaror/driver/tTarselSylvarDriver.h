@@ -1,8 +1,8 @@
 #pragma once
 
-#include "kvvarop/tarsel/tTarselSylvarDevice.h"
+#include "kvvarop/devices/tTarselSylvarDevice.h"
 #include "kvvaror/counters/tTarselVCTCompositeContainer.h"
-#include "kvvaror/digital/tTarselDigitalResources.h"
+#include "kvvaror/dio/tTarselDigitalResources.h"
 #include "kvvaror/driver/tBaseDriver.h"
 #include "kvvaror/driver/tChildDeviceGUIDList.h"
 #include "kvvaror/routables/iTarselRoutableRegistrar.h"

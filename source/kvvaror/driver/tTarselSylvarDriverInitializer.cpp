@@ -1,6 +1,6 @@
 #include "kvvaror/driver/tTarselSylvarDriverInitializer.h"
 
-#include "kvvaror/driver/driverQueries.h"
+#include "kvvaror/access/driverQueries.h"
 #include "kvvaror/eeprom/calibrationLoaders.h"
 
 namespace nSylR100 {

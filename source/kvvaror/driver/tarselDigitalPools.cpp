@@ -1,4 +1,4 @@
-#include "kvvaror/digital/cdioResources.h"
+#include "kvvaror/driver/cdioResources.h"
 #include "kvvaror/driver/tTarselSylvarDriver.h"
 
 // The pools of a newer board's digital lines.

@@ -1,6 +1,6 @@
 #include "kvvaror/eeprom/eepromExports.h"
 
-#include "kvvaror/calibration/exportFrame.h"
+#include "kvvaror/access/exportFrame.h"
 #include "kvvaror/eeprom/tVaroEEPROMRuntimeManager.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "kvhostp/iThread.h"
-#include "kvvaror/driver/driverQueries.h"
+#include "kvvaror/access/driverQueries.h"
 #include "kvvaror/settings/calibrationSettings.h"
 
 namespace nSylR100 {

@@ -2,7 +2,7 @@
 
 #include "kvrtp/drivers.h"
 #include "kvtaskp/calibration.h"
-#include "kvvaror/calibration/tPrivateRuntime.h"
+#include "kvvaror/access/tPrivateRuntime.h"
 #include "kvvaror/eeprom/eepromProtocol.h"
 #include "kvvaror/tJob.h"
 #include "kvvarorlp/boards/boardDescriptor.h"

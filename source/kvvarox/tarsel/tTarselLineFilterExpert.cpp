@@ -4,7 +4,7 @@
 #include <charconv>
 
 #include "kvvarop/tarsel/tTarselLineFilterPrimitive.h"
-#include "kvvaror/driver/driverQueries.h"
+#include "kvvaror/access/driverQueries.h"
 #include "kvvarorlp/values/textConversion.h"
 #include "kvvarox/routes/routeSpecifierStrategy.h"
 

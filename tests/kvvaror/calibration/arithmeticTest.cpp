@@ -2,9 +2,9 @@
 
 #include <cmath>
 
+#include "kvvaror/calibration/runtimes/thermometers.h"
 #include "kvvaror/calibration/tarsel/tTarselCalibrationRangeChecker.h"
 #include "kvvaror/calibration/tarsel/tTarselSWCalibrationLib.h"
-#include "kvvaror/calibration/thermometers.h"
 #include "kvvarorlp/boards/productIDs.h"
 
 namespace nSylR100 {

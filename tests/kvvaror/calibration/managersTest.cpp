@@ -1,8 +1,8 @@
 #include "kvtaskp/attributeNames.h"
+#include "kvvaror/access/tPrivateRuntime.h"
 #include "kvvaror/calibration/managers/remoting.h"
 #include "kvvaror/calibration/managers/tSimulatedCalibrationManager.h"
 #include "kvvaror/calibration/runtimes/tAIRuntimeManager.h"
-#include "kvvaror/calibration/tPrivateRuntime.h"
 #include "support/loadedModule.h"
 #include "support/tDriftedBoard.h"
 

@@ -1,6 +1,6 @@
 #include "kvroute2p/routing.h"
+#include "kvvaror/access/driverQueries.h"
 #include "kvvaror/calibration/runtimes/tAIRuntimeManager.h"
-#include "kvvaror/driver/driverQueries.h"
 #include "kvvaror/eeprom/eepromExports.h"
 #include "support/allocations.h"
 #include "support/loadedModule.h"

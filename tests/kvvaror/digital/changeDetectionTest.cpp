@@ -1,5 +1,5 @@
 #include "kvrtp/scheduler.h"
-#include "kvvaror/digital/tChangeDetectionSup.h"
+#include "kvvaror/dio/tChangeDetectionSup.h"
 #include "kvvaror/settings/tarselSettings.h"
 #include "tDigitalBoard.h"
 

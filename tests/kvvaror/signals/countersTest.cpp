@@ -1,4 +1,4 @@
-#include "kvvaror/driver/driverControls.h"
+#include "kvvaror/access/driverControls.h"
 #include "kvvaror/signals/tHeldCounter.h"
 #include "support/tEndpoint.h"
 #include "support/tWorker.h"

@@ -1,6 +1,6 @@
+#include "kvvaror/access/remoteCall.h"
 #include "kvvaror/calibration/qrt/caldacExports.h"
 #include "kvvaror/calibration/qrt/tRefactorDacCalibrator.h"
-#include "kvvaror/calibration/remoteCall.h"
 #include "kvvaror/settings/calibrationSettings.h"
 #include "support/tDriftedOlderBoard.h"
 

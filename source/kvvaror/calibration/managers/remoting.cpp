@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "kvrtkit/tParameterBlockValidateHelper.h"
+#include "kvvaror/access/driverQueries.h"
 #include "kvvaror/calibration/calibrationBasics.h"
-#include "kvvaror/driver/driverQueries.h"
 #include "kvvaror/localHost.h"
 
 namespace nSylR100 {

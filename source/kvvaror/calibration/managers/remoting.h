@@ -1,7 +1,7 @@
 #pragma once
 
 #include "kvtaskp/calibration.h"
-#include "kvvaror/calibration/remoteCall.h"
+#include "kvvaror/access/remoteCall.h"
 #include "kvvaror/settings/calibrationSettings.h"
 
 // A board is calibrated on its own host. From another one each call is a control code to a supervisor that

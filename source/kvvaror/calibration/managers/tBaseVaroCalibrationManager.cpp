@@ -2,7 +2,7 @@
 
 #include "kvtaskp/attributeNames.h"
 #include "kvvarop/eeprom/eepromItems.h"
-#include "kvvaror/driver/driverQueries.h"
+#include "kvvaror/access/driverQueries.h"
 
 namespace nSylR100 {
 

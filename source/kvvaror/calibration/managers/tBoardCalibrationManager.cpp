@@ -2,7 +2,7 @@
 
 #include "kvdiagp/steps.h"
 #include "kvtaskp/tReport.h"
-#include "kvvaror/driver/driverQueries.h"
+#include "kvvaror/access/driverQueries.h"
 #include "kvvaror/localHost.h"
 
 namespace nSylR100 {

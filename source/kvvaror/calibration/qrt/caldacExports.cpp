@@ -1,6 +1,6 @@
 #include "kvvaror/calibration/qrt/caldacExports.h"
 
-#include "kvvaror/calibration/exportFrame.h"
+#include "kvvaror/access/exportFrame.h"
 #include "kvvaror/calibration/qrt/tRefVoltageManager.h"
 #include "kvvaror/driver/tDriverInitializer.h"
 #include "kvvaror/tJob.h"

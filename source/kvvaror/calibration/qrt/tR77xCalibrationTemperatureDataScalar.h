@@ -1,6 +1,6 @@
 #pragma once
 
-#include "kvvaror/calibration/thermometers.h"
+#include "kvvaror/calibration/runtimes/thermometers.h"
 
 namespace nSylR100 {
 

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "kvvarop/eeprom/eepromItems.h"
+#include "kvvaror/access/tPrivateRuntime.h"
 #include "kvvaror/calibration/calibrationBasics.h"
-#include "kvvaror/calibration/tPrivateRuntime.h"
 
 namespace nSylR100 {
 

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "kvvaror/access/tPrivateRuntime.h"
 #include "kvvaror/calibration/calibrationBasics.h"
-#include "kvvaror/calibration/tPrivateRuntime.h"
 
 // The managers of one primitive that knows one control code. As the others they reserve it on demand.
 namespace nSylR100 {

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "kvvaror/access/tPrivateRuntime.h"
 #include "kvvaror/calibration/runtimes/runtimeInterfaces.h"
-#include "kvvaror/calibration/tPrivateRuntime.h"
 
 namespace nSylR100 {
 

@@ -2,8 +2,8 @@
 
 #include <vector>
 
+#include "kvvaror/access/tPrivateRuntime.h"
 #include "kvvaror/calibration/runtimes/runtimeInterfaces.h"
-#include "kvvaror/calibration/tPrivateRuntime.h"
 
 namespace nSylR100 {
 

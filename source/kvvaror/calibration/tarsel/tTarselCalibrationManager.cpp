@@ -1,6 +1,6 @@
 #include "kvvaror/calibration/tarsel/tTarselCalibrationManager.h"
 
-#include "kvvaror/calibration/thermometers.h"
+#include "kvvaror/calibration/runtimes/thermometers.h"
 #include "kvvaror/eeprom/calibrationLoaders.h"
 
 namespace nSylR100 {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "kvrtp/drivers.h"
-#include "kvvaror/calibration/thermometers.h"
+#include "kvvaror/calibration/runtimes/thermometers.h"
 
 namespace nSylR100 {
 

@@ -4,8 +4,8 @@
 #include <cmath>
 
 #include "kvvaror/calibration/managers/tBoardCalibrationManager.h"
+#include "kvvaror/calibration/runtimes/thermometers.h"
 #include "kvvaror/calibration/tarsel/tTarselCalibrationRangeChecker.h"
-#include "kvvaror/calibration/thermometers.h"
 #include "kvvarorlp/values/checkedConversion.h"
 
 namespace nSylR100 {
