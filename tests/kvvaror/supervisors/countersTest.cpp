@@ -1,7 +1,7 @@
 #include "kvvaror/access/driverControls.h"
-#include "kvvaror/signals/tHeldCounter.h"
 #include "support/tEndpoint.h"
 #include "support/tWorker.h"
+#include "tHeldCounter.h"
 
 namespace nSylR100 {
 namespace {

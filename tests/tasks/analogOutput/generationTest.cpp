@@ -1,7 +1,7 @@
 // From attributes and volts to the pins, on every way that samples can take.
-#include "kvvarox/aoTask/tOutputRig.h"
 #include "support/allocations.h"
 #include "support/tWorker.h"
+#include "tOutputRig.h"
 
 namespace nTest {
 namespace {

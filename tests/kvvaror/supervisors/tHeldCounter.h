@@ -3,8 +3,8 @@
 #include <functional>
 
 #include "kvrtkit/reservers.h"
-#include "kvvaror/signals/tSignalRig.h"
 #include "kvvctrp/counters.h"
+#include "tSignalRig.h"
 
 namespace nSylR100 {
 

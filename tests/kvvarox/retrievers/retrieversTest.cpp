@@ -5,6 +5,7 @@
 #include "kvdevcfgp/configuration.h"
 #include "kvvarox/retrievers/storedRetrievers.h"
 #include "support/expertRig.h"
+#include "support/loadedModule.h"
 #include "support/tStatusHolder.h"
 
 namespace {

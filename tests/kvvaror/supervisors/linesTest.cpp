@@ -1,7 +1,7 @@
 #include "kvdiagp/description.h"
 #include "kvvaror/settings/tarselSettings.h"
-#include "kvvaror/signals/tHeldCounter.h"
 #include "support/tWorker.h"
+#include "tHeldCounter.h"
 
 namespace nSylR100 {
 namespace {

@@ -1,5 +1,5 @@
 // What an output task refuses, and what it makes of the sizes that it takes.
-#include "kvvarox/aoTask/tOutputRig.h"
+#include "tOutputRig.h"
 
 namespace nTest {
 namespace {

@@ -1,7 +1,7 @@
 #include "kvrtp/scheduler.h"
 #include "kvvaror/dio/tChangeDetectionSup.h"
 #include "kvvaror/settings/tarselSettings.h"
-#include "tDigitalBoard.h"
+#include "support/tDigitalBoard.h"
 
 namespace nSylR100 {
 namespace {

@@ -1,7 +1,7 @@
 #include <cmath>
 #include <numbers>
 
-#include "kvvaror/signals/tSignalRig.h"
+#include "tSignalRig.h"
 
 namespace nSylR100 {
 namespace {

@@ -2,7 +2,7 @@
 
 #include "kvpwrupp/powerupStates.h"
 #include "kvvaror/settings/calibrationSettings.h"
-#include "tDigitalBoard.h"
+#include "support/tDigitalBoard.h"
 
 namespace nSylR100 {
 namespace {

@@ -1,7 +1,7 @@
 #include "kvdiagp/description.h"
 #include "kvroute2p/routing.h"
 #include "support/items.h"
-#include "tDigitalBoard.h"
+#include "support/tDigitalBoard.h"
 
 namespace nSylR100 {
 namespace {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "kvhostp/iDeviceTree.h"
-#include "tDigitalBoard.h"
+#include "support/tDigitalBoard.h"
 
 namespace nSylR100 {
 
