@@ -153,7 +153,7 @@ class tRegisterMap {
     }
 
     static constexpr tOrigin originOf(std::source_location place = std::source_location::current()) {
-        return {Chip::kUnit, static_cast<i32>(place.line()), Chip::kComponent};
+        return {Chip::kUnit, place, Chip::kComponent};
     }
     [[gnu::cold, gnu::noinline]] static void fail(
         i32 code, tStatus2* status, std::source_location place = std::source_location::current()) {

@@ -151,7 +151,7 @@ const tGUID* iStatus2Description::getDeviceGUID() const noexcept {
 template <class T>
 tIntrinsicTypeReportable<T>::tIntrinsicTypeReportable(const T& value, tStatus2& status) {
     if (status.code >= 0 && !tryAllocate(nullptr, [&] { values_.push_back(value); }))
-        raise(status, kStatusNoMemory, {"tIntrinsicTypeReportable", 71});
+        raise(status, kStatusNoMemory, {"tIntrinsicTypeReportable", tReportID{71}});
 }
 
 template <class T>
@@ -172,7 +172,7 @@ std::u16string tIntrinsicTypeReportable<T>::toString(const iReportableTranslator
             text += (i > 0 ? translator.getSeparator() : u"") + translate(values_[i], translator);
         return text;
     };
-    return makeText(status, join, {"tIntrinsicTypeReportable", 129});
+    return makeText(status, join, {"tIntrinsicTypeReportable", tReportID{129}});
 }
 
 template class tIntrinsicTypeReportable<i32>;

@@ -23,7 +23,7 @@ std::string_view unitOf(std::string_view file) {
 tOrigin::tOrigin(std::source_location place) noexcept : tOrigin(unitOf(place.file_name()), place) {}
 
 tOrigin::tOrigin(std::string_view unit, std::source_location place) noexcept
-    : tOrigin(unit, static_cast<i32>(place.line()), componentOf(place.file_name())) {}
+    : tOrigin(unit, place, componentOf(place.file_name())) {}
 
 void raise(tStatus2& status, i32 code, const tOrigin& origin) {
     status.setStatusCode(code, origin.component, origin.unit, origin.line);

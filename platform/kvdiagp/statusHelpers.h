@@ -7,14 +7,20 @@
 
 namespace nKvDiag100 {
 
+// Identifies a report that callers may rely on. `getLine` answers it, but it is no line of any file: search
+// for the number to find the report, and never renumber one.
+enum class tReportID : i32 {};
+
 // Where a report comes from. Left out, it is the place of the call: the library (or the module) as component,
 // the file's name without its ending as unit, and the line. Reports whose unit or line callers rely on give
-// them: `{"tUnit"}`, `{"tUnit", 75}`.
+// them: `{"tUnit"}`, `{"tUnit", tReportID{75}}`.
 struct tOrigin {
     tOrigin(std::source_location place = std::source_location::current()) noexcept;
     tOrigin(std::string_view unit, std::source_location place = std::source_location::current()) noexcept;
-    constexpr tOrigin(std::string_view unit, i32 line, std::string_view component = "sylrp") noexcept
-        : component(component), unit(unit), line(line) {}
+    constexpr tOrigin(std::string_view unit, std::source_location place, std::string_view component) noexcept
+        : component(component), unit(unit), line(static_cast<i32>(place.line())) {}
+    constexpr tOrigin(std::string_view unit, tReportID id) noexcept
+        : component("sylrp"), unit(unit), line(static_cast<i32>(id)) {}
 
     std::string_view component;
     std::string_view unit;

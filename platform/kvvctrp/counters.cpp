@@ -37,7 +37,7 @@ constexpr tSettingRow kSettingRows[] = {
 // clang-format on
 
 void refuse(tStatus2& status, i32 code, std::source_location place = std::source_location::current()) {
-    raise(status, code, {"counters", static_cast<i32>(place.line()), "kvvctp"});
+    raise(status, code, {"counters", place, "kvvctp"});
 }
 
 }  // namespace

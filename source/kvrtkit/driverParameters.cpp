@@ -14,7 +14,7 @@ bool tFileDriverParametersDataProvider::getValue(std::string_view section, std::
                                                  u32& value, tStatus2& status) {
     std::string narrowKey;
     if (!tryAllocate(nullptr, [&] { narrowKey.assign(key.begin(), key.end()); }))
-        raise(status, kStatusNoMemory, {"tFileDriverParametersDataProvider", 38});
+        raise(status, kStatusNoMemory, {"tFileDriverParametersDataProvider", nKvDiag100::tReportID{38}});
     for (const std::string& path : paths_) {
         tIniFile file;
         if (file.open(path.c_str(), status) && file.itemExists(section, narrowKey))

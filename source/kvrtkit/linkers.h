@@ -47,7 +47,7 @@ class tSingularLinker : public iLinker {
         if (supervisor_ == nullptr && need_ == tLinkNeed::kOptional)
             return;
         if (supervisor_ == nullptr || client_ == nullptr)
-            return raise(status, kStatusObjectMissing, {"tSingularLinker", 95});
+            return raise(status, kStatusObjectMissing, {"tSingularLinker", nKvDiag100::tReportID{95}});
         const Offer offer = (supervisor_->*getter_)(status);
         if (status.code >= 0)
             hand(offer, status);
@@ -56,7 +56,7 @@ class tSingularLinker : public iLinker {
         if (client_ != nullptr)
             runMerged(status, [this](nKvDiag100::tStatus2& own) { hand(nothing_, own); });
         else
-            raise(status, kStatusObjectMissing, {"tSingularLinker", 114});
+            raise(status, kStatusObjectMissing, {"tSingularLinker", nKvDiag100::tReportID{114}});
     }
     void unlink(nKvDiag100::tStatus2&) override { supervisor_ = nullptr; }
 

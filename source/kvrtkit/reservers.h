@@ -32,7 +32,7 @@ Primitive* reserveTyped(const nKvRt100::iResourceIdentifier& identifier, nKvRt10
     if (typed == nullptr)
         setCode(&status.code, kStatusWrongClass);
     else
-        raise(status, kStatusPoolWithoutPrimitive, {"tSingularReserver", 94});
+        raise(status, kStatusPoolWithoutPrimitive, {"tSingularReserver", nKvDiag100::tReportID{94}});
     nSylRLP100::runDropped([&](auto& own) { root.releaseResource(identifier, runtime, own); });
     return nullptr;
 }

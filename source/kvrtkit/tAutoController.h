@@ -24,7 +24,7 @@ class tAutoController {
                     const tSupStateTracker& tracker, nKvDiag100::tStatus2& status)
         : primitive_(primitive), status_(status) {
         if (primitive == nullptr)
-            raise(status, kStatusObjectMissing, {"tAutoController", 30});
+            raise(status, kStatusObjectMissing, {"tAutoController", nKvDiag100::tReportID{30}});
         if (status.code >= 0)
             control(operations, code, tracker);
     }

@@ -47,17 +47,20 @@ class tDoneAndErrorEventRegistrarAndLinker : public tDoneAndErrorEventRegistrar,
     }
     void linkResource(nKvDiag100::tStatus2& status) override {
         if (status.code >= 0)
-            hand(stream_, 82, status);
+            hand(stream_, nKvDiag100::tReportID{82}, status);
     }
-    void unlinkResource(nKvDiag100::tStatus2& status) override { hand(nullptr, 101, status); }
+    void unlinkResource(nKvDiag100::tStatus2& status) override {
+        hand(nullptr, nKvDiag100::tReportID{101}, status);
+    }
     void unlink(nKvDiag100::tStatus2&) override { stream_ = nullptr; }
 
   private:
-    void hand(nKvRt110::iSoftwareActionStreamWritable* stream, i32 line, nKvDiag100::tStatus2& status) {
+    void hand(nKvRt110::iSoftwareActionStreamWritable* stream, nKvDiag100::tReportID id,
+              nKvDiag100::tStatus2& status) {
         if (client_ != nullptr)
             (client_->*setter_)(stream);
         else
-            raise(status, kStatusObjectMissing, {"tDoneAndErrorEventRegistrarAndLinker", line});
+            raise(status, kStatusObjectMissing, {"tDoneAndErrorEventRegistrarAndLinker", id});
     }
 
     Client* const& client_;

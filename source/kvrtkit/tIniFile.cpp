@@ -15,10 +15,11 @@
 namespace nKvRtkit100 {
 
 using namespace std::string_view_literals;
+using nKvDiag100::tReportID;
 
 namespace {
 
-constexpr nKvDiag100::tOrigin kAtOpen{"tIniFile", 91}, kAtValue{"tIniFile", 153};
+constexpr nKvDiag100::tOrigin kAtOpen{"tIniFile", tReportID{91}}, kAtValue{"tIniFile", tReportID{153}};
 
 std::string_view trim(std::string_view text) {
     text = nSylRLP100::skipBlanks(text);

@@ -2,6 +2,7 @@
 
 #include "kvvarorlp/statusHelpers.h"
 
+using nKvDiag100::tReportID;
 using nKvDiag100::tStatus2;
 
 namespace nSylP100 {
@@ -10,22 +11,22 @@ namespace {
 
 constexpr std::string_view kWorkerUnit = "tSingleActionOnceSignallableThread";
 
-tSyncPointer openSync(u32 kind, u32 objectType, i32 line, tStatus2& status) {
+tSyncPointer openSync(u32 kind, u32 objectType, tReportID id, tStatus2& status) {
     if (status.code < 0)
         return nullptr;
     i32 code = 0;
     tSyncPointer sync(syncOpen({.kind = kind, .objectType = objectType}, &code));
     if (sync == nullptr)
-        raise(status, kStatusInconsistent, {kWorkerUnit, line});
+        raise(status, kStatusInconsistent, {kWorkerUnit, id});
     return sync;
 }
 
 }  // namespace
 
 tSingleActionOnceSignallableThread::tSingleActionOnceSignallableThread(tStatus2& status)
-    : startEvent_(openSync(kSyncEvent, 0x6C, 69, status)),
-      doneEvent_(openSync(kSyncLatchedEvent, 0x4C, 83, status)),
-      lock_(openSync(kSyncInterruptSafeLock, 0, 92, status)) {}
+    : startEvent_(openSync(kSyncEvent, 0x6C, tReportID{69}, status)),
+      doneEvent_(openSync(kSyncLatchedEvent, 0x4C, tReportID{83}, status)),
+      lock_(openSync(kSyncInterruptSafeLock, 0, tReportID{92}, status)) {}
 
 tSingleActionOnceSignallableThread::~tSingleActionOnceSignallableThread() {
     if (controller_ == nullptr)
@@ -66,7 +67,7 @@ u32 tSingleActionOnceSignallableThread::waitForDone(u32 timeout, tStatus2& statu
     i32 code = 0;
     const bool isSignalled = doneEvent_->wait(timeout, &code) != 0;
     if (code == kStatusWaitTimedOut)
-        raise(status, kStatusWorkerTimedOut, {kWorkerUnit, 365});
+        raise(status, kStatusWorkerTimedOut, {kWorkerUnit, tReportID{365}});
     else
         setCode(&status.code, code);
     const tSyncGuard guard(lock_.get(), kWaitForever, nullptr);
@@ -89,7 +90,7 @@ void tSingleActionOnceSignallableThread::stop(tStatus2& status) {
 
 void tSingleActionOnceSignallableThread::join(tStatus2& status) {
     if (controller_ == nullptr) {
-        raise(status, kStatusObjectMissing, {kWorkerUnit, 218});
+        raise(status, kStatusObjectMissing, {kWorkerUnit, tReportID{218}});
         return;
     }
     controller_->waitForEnd(&status.code);

@@ -14,6 +14,7 @@ using nKvDiag100::raise;
 using nKvDiag100::runDropped;
 using nKvDiag100::runMerged;
 using nKvDiag100::tOrigin;
+using nKvDiag100::tReportID;
 using nKvDiag100::tStatus2;
 using nKvDiag100::undoOnError;
 

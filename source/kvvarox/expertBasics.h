@@ -15,6 +15,7 @@ namespace nTerminal = nSylRLP100::nTerminal;
 using nKvBroker100::castTo;
 using nKvBroker100::iObjectWriter;
 using nKvBroker100::tGUID;
+using nKvDiag100::tReportID;
 using nKvDiag100::tStatus2;
 using enum nKvDiag100::tItemNumber;
 

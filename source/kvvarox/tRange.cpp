@@ -8,11 +8,12 @@
 
 namespace nSylX100 {
 
+using nKvDiag100::tReportID;
 using nKvDiag100::tStatus2;
 
 f64 f64k::get(tStatus2& status) const {
     if (!isSet())
-        raise(status, kStatusValueNotSet, {"f64k", 53});
+        raise(status, kStatusValueNotSet, {"f64k", tReportID{53}});
     return getOr(0);
 }
 

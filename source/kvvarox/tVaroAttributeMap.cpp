@@ -22,9 +22,9 @@ void tVaroAttributeMap::registerAttribute(tAttributeBase& attribute, tStatus2& s
     attribute.setOwner(owner_);
     tAttributeBase** const slot = findSlot(attribute.getID());
     if (slot == nullptr)
-        return raise(status, kStatusInconsistent, {"tVaroAttributeMap", 76});
+        return raise(status, kStatusInconsistent, {"tVaroAttributeMap", tReportID{76}});
     if (*slot != nullptr)
-        return raise(status, kStatusInconsistent, {"tVaroAttributeMap", 80});
+        return raise(status, kStatusInconsistent, {"tVaroAttributeMap", tReportID{80}});
     *slot = &attribute;
 }
 

@@ -219,7 +219,7 @@ TEST(tStatusHelpersTest, StepsRunAndTheFirstErrorStays) {
     const auto fail = [&](tStatus2& own) {
         EXPECT_EQ(own.code, 0);
         ++runs;
-        raise(own, -7, {"unit", 1});
+        raise(own, -7, {"unit", tReportID{1}});
     };
     runMerged(status, fail);
     runDropped(fail);

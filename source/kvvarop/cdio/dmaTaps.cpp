@@ -11,7 +11,7 @@ using nKvDiag100::tStatus2;
 template <class Tap>
 void tCDIODMATap<Tap>::setWords(const tCDIODMATapWords& words, tStatus2& status) {
     if (endpoint_ != nullptr)
-        raise(status, kStatusWrongState, {this->reports_.unit, this->reports_.wordsLine});
+        raise(status, kStatusWrongState, {this->reports_.unit, this->reports_.wordsWhileLinked});
     if (status.code >= 0)
         words_ = words;
 }
@@ -19,7 +19,7 @@ void tCDIODMATap<Tap>::setWords(const tCDIODMATapWords& words, tStatus2& status)
 template <class Tap>
 void tCDIODMATap<Tap>::link(iDMAChannel* channel, iCDIODMAEndpoint& endpoint, tStatus2& status) {
     if (endpoint_ != nullptr)
-        raise(status, kStatusWrongState, {this->reports_.unit, this->reports_.linkLine});
+        raise(status, kStatusWrongState, {this->reports_.unit, this->reports_.linkedTwice});
     if (status.code < 0)
         return;
     channel_ = channel;
@@ -73,7 +73,15 @@ template class tCDIODMATap<tCDOTap>;
 // ---- Input
 
 constexpr tCDIOTap::tReports kCDIDMAReports{
-    "tBaseCDIDMATap", 281, kStatusFIFOOverflow, 330, kStatusDigitalInputOverrun, 352, 179, 233};
+    .unit = "tBaseCDIDMATap",
+    .stoppedEarly = tReportID{281},
+    .bufferErrorCode = kStatusFIFOOverflow,
+    .bufferError = tReportID{330},
+    .overrunCode = kStatusDigitalInputOverrun,
+    .overrun = tReportID{352},
+    .linkedTwice = tReportID{179},
+    .wordsWhileLinked = tReportID{233},
+};
 
 tBaseCDIDMATap::tBaseCDIDMATap(tBaseCDIFIFO& fifo, const tDeviceInfo& info, tStatus2& status)
     : tCDIODMATap(fifo, kCDIDMAReports, info, status) {}
@@ -131,7 +139,15 @@ tStatus2 tBaseCDIDMATap::readLoss() {
 // ---- Output
 
 constexpr tCDIOTap::tReports kCDODMAReports{
-    "tBaseCDODMATap", 388, kStatusFIFOUnderflow, 476, kStatusDigitalOutputOverrun, 498, 53, 109};
+    .unit = "tBaseCDODMATap",
+    .stoppedEarly = tReportID{388},
+    .bufferErrorCode = kStatusFIFOUnderflow,
+    .bufferError = tReportID{476},
+    .overrunCode = kStatusDigitalOutputOverrun,
+    .overrun = tReportID{498},
+    .linkedTwice = tReportID{53},
+    .wordsWhileLinked = tReportID{109},
+};
 
 tBaseCDODMATap::tBaseCDODMATap(tBaseCDOFIFO& fifo, const tDeviceInfo& info, tStatus2& status)
     : tCDIODMATap(fifo, kCDODMAReports, info, status) {}

@@ -41,11 +41,11 @@ void tCDIOImmediateTap<Tap>::reportEnd(const tStatus2& result, tStatus2& status)
 }
 
 template <class Tap>
-bool tCDIOImmediateTap<Tap>::beginCall(u32 timeout, i32 endCode, i32 endLine, tStatus2& status) {
+bool tCDIOImmediateTap<Tap>::beginCall(u32 timeout, i32 endCode, tReportID endID, tStatus2& status) {
     endCode_ = endCode;
     hasHadCall_ = true;
     if (!isAborted_ && (!this->hasStarted() || this->isHalted() || isTotalReached()))
-        fail(endCode, endLine, status);
+        fail(endCode, endID, status);
     deadline_.setTimeout(timeout, kMilliseconds, &status.code);
     deadline_.startIfFinite(&status.code);
     return mayGoOn(status);
@@ -60,15 +60,15 @@ bool tCDIOImmediateTap<Tap>::mayGoOn(tStatus2& status) {
 }
 
 template <class Tap>
-bool tCDIOImmediateTap<Tap>::hasTimeLeft(i32 line, tStatus2& status) {
+bool tCDIOImmediateTap<Tap>::hasTimeLeft(tReportID id, tStatus2& status) {
     if (mayGoOn(status) && deadline_.isExpired(&status.code))
-        fail(kStatusTimeout, line, status);
+        fail(kStatusTimeout, id, status);
     return status.code >= 0;
 }
 
 template <class Tap>
-void tCDIOImmediateTap<Tap>::fail(i32 code, i32 line, tStatus2& status) const {
-    nSylRLP100::raiseWithDevice(status, code, device_, {this->reports_.unit, line});
+void tCDIOImmediateTap<Tap>::fail(i32 code, tReportID id, tStatus2& status) const {
+    nSylRLP100::raiseWithDevice(status, code, device_, {this->reports_.unit, id});
 }
 
 template class tCDIOImmediateTap<tCDIOTap>;
@@ -76,8 +76,14 @@ template class tCDIOImmediateTap<tCDOTap>;
 
 // ---- Input
 
-constexpr tCDIOTap::tReports kCDIImmediateReports{"tBaseCDIImmediateTap",     188, kStatusFIFOOverflow, 444,
-                                                  kStatusDigitalInputOverrun, 441};
+constexpr tCDIOTap::tReports kCDIImmediateReports{
+    .unit = "tBaseCDIImmediateTap",
+    .stoppedEarly = tReportID{188},
+    .bufferErrorCode = kStatusFIFOOverflow,
+    .bufferError = tReportID{444},
+    .overrunCode = kStatusDigitalInputOverrun,
+    .overrun = tReportID{441},
+};
 
 tBaseCDIImmediateTap::tBaseCDIImmediateTap(tBaseCDIFIFO& fifo, const nKvBroker100::tGUID& device,
                                            tStatus2& status)
@@ -85,12 +91,12 @@ tBaseCDIImmediateTap::tBaseCDIImmediateTap(tBaseCDIFIFO& fifo, const nKvBroker10
 
 u32 tBaseCDIImmediateTap::read(u8* buffer, u32 samples, u32 timeout, tStatus2& status) {
     const tSyncGuard guard(lock_.get(), kWaitForever, &status.code);
-    if (!guard.isHeld() || !beginCall(timeout, kStatusRunHasEnded, 327, status) || samples == 0)
+    if (!guard.isHeld() || !beginCall(timeout, kStatusRunHasEnded, tReportID{327}, status) || samples == 0)
         return 0;
     const u32 size = fifo_.getBytesPerSample();
     for (u32 done = 0; done < samples;) {
         while (!hasSample(status)) {
-            if (!hasTimeLeft(349, status))
+            if (!hasTimeLeft(tReportID{349}, status))
                 return done;
         }
         fifo_.read(buffer + std::size_t{done} * size, size, status);
@@ -113,9 +119,9 @@ u32 tBaseCDIImmediateTap::read(u8* buffer, u32 samples, u32 timeout, tStatus2& s
 bool tBaseCDIImmediateTap::hasSample(tStatus2& status) {
     const auto flags = fifo_.readFlags(status);
     if (flags.isOverrun)
-        fail(reports_.overrunCode, reports_.overrunLine, status);
+        fail(reports_.overrunCode, reports_.overrun, status);
     else if (flags.hasBufferError)
-        fail(reports_.bufferErrorCode, reports_.bufferErrorLine, status);
+        fail(reports_.bufferErrorCode, reports_.bufferError, status);
     return mayGoOn(status) && !flags.isEmpty;
 }
 
@@ -123,7 +129,8 @@ bool tBaseCDIImmediateTap::hasSample(tStatus2& status) {
 void tBaseCDIImmediateTap::keepNewest(u8* buffer, u32 samples, tStatus2& status) {
     const u32 size = fifo_.getBytesPerSample();
     const std::size_t kept = std::size_t{samples - 1} * size;
-    for (u32 extra = 0; extra < fifo_.getDepth() && hasSample(status) && hasTimeLeft(380, status); ++extra) {
+    for (u32 extra = 0; extra < fifo_.getDepth() && hasSample(status) && hasTimeLeft(tReportID{380}, status);
+         ++extra) {
         std::memmove(buffer, buffer + size, kept);
         fifo_.read(buffer + kept, size, status);
     }
@@ -131,8 +138,12 @@ void tBaseCDIImmediateTap::keepNewest(u8* buffer, u32 samples, tStatus2& status)
 
 // ---- Output
 
-constexpr tCDIOTap::tReports kCDOImmediateReports{"tBaseCDOImmediateTap",     214, 0, 0,
-                                                  kStatusDigitalInputOverrun, 472};
+constexpr tCDIOTap::tReports kCDOImmediateReports{
+    .unit = "tBaseCDOImmediateTap",
+    .stoppedEarly = tReportID{214},
+    .overrunCode = kStatusDigitalInputOverrun,
+    .overrun = tReportID{472},
+};
 
 tBaseCDOImmediateTap::tBaseCDOImmediateTap(tBaseCDOFIFO& fifo, const nKvBroker100::tGUID& device,
                                            tStatus2& status)
@@ -152,7 +163,8 @@ void tBaseCDOImmediateTap::uncommit(tStatus2& status) {
 
 u32 tBaseCDOImmediateTap::write(const u8* buffer, u32 samples, u32 timeout, tStatus2& status) {
     const tSyncGuard guard(lock_.get(), kWaitForever, &status.code);
-    if (!guard.isHeld() || !beginCall(timeout, kStatusGenerationHasEnded, 310, status) || samples == 0)
+    if (!guard.isHeld() || !beginCall(timeout, kStatusGenerationHasEnded, tReportID{310}, status) ||
+        samples == 0)
         return 0;
     return run_.waitsForEach ? writePaced(buffer, samples, status) : fill(buffer, samples, status);
 }
@@ -160,26 +172,26 @@ u32 tBaseCDOImmediateTap::write(const u8* buffer, u32 samples, u32 timeout, tSta
 u32 tBaseCDOImmediateTap::continueWrite(const u8* buffer, u32 samples, u32 timeout, tStatus2& status) {
     const tSyncGuard guard(lock_.get(), kWaitForever, &status.code);
     if (guard.isHeld() && !hasHadCall_)
-        fail(kStatusGenerationHasEnded, 310, status);
+        fail(kStatusGenerationHasEnded, tReportID{310}, status);
     return status.code < 0 || isTotalReached() ? 0 : write(buffer, samples, timeout, status);
 }
 
 u32 tBaseCDOImmediateTap::fill(const u8* buffer, u32 samples, tStatus2& status) {
     const u32 size = fifo_.getBytesPerSample();
     u32 done = 0;
-    while (done < samples && !isTotalReached() && hasTimeLeft(321, status)) {
+    while (done < samples && !isTotalReached() && hasTimeLeft(tReportID{321}, status)) {
         const auto flags = fifo_.readFlags(status);
         if (flags.isOverrun)
-            fail(reports_.overrunCode, reports_.overrunLine, status);
+            fail(reports_.overrunCode, reports_.overrun, status);
         else if (flags.isFull)
-            fail(kStatusFIFOFull, 329, status);
+            fail(kStatusFIFOFull, tReportID{329}, status);
         const u8* const sample = buffer + std::size_t{done} * size;
         if ((moved_ == 0 ? writeFirst(sample, status) : fifo_.write(sample, size, status)) == 0)
             break;
         ++done;
         ++moved_;
     }
-    warnOfUnderflow(427, status);
+    warnOfUnderflow(tReportID{427}, status);
     if (isTotalReached())
         pollForEmpty(status);
     return done;
@@ -210,24 +222,24 @@ u32 tBaseCDOImmediateTap::writePaced(const u8* buffer, u32 samples, tStatus2& st
         fifo_.write(buffer + std::size_t{done} * size, size, status);
         ++done;
         if (fifo_.readFlags(status).isOverrun)
-            fail(reports_.overrunCode, reports_.overrunLine, status);
+            fail(reports_.overrunCode, reports_.overrun, status);
         if (!isSingle)
             awaitEmpty(false, status);
     }
-    warnOfUnderflow(isSingle ? 455 : 427, status);
+    warnOfUnderflow(tReportID{isSingle ? 455 : 427}, status);
     return done;
 }
 
 // A call that fails leaves the warning to the next one, or to the stop. The clocks before the first sample
 // are no gap.
-void tBaseCDOImmediateTap::warnOfUnderflow(i32 line, tStatus2& status) {
+void tBaseCDOImmediateTap::warnOfUnderflow(tReportID id, tStatus2& status) {
     tStatus2 own;
     const bool wasEmpty = fifo_.readFlags(own).hasBufferError;
     isInDoubt_ = wasEmpty && status.code < 0 && moved_ != 0;
     if (!wasEmpty || status.code < 0)
         return;
     fifo_.acknowledgeUnderflow(status);
-    raise(status, kWarningWriteLate, {reports_.unit, line});
+    raise(status, kWarningWriteLate, {reports_.unit, id});
 }
 
 void tBaseCDOImmediateTap::awaitEmpty(bool strobes, tStatus2& status) {
@@ -235,7 +247,7 @@ void tBaseCDOImmediateTap::awaitEmpty(bool strobes, tStatus2& status) {
         if (strobes)
             fifo_.strobe(status);
         if (!fifo_.readFlags(status).isEmpty)
-            hasTimeLeft(416, status);
+            hasTimeLeft(tReportID{416}, status);
     }
 }
 

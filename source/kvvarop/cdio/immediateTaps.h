@@ -40,10 +40,10 @@ class tCDIOImmediateTap : public Tap, public tDeviceInfoPrimitive {
 
     // False, with an error, when the read or write is to return. `endCode` is the error for a run that is
     // over.
-    bool beginCall(u32 timeout, i32 endCode, i32 endLine, nKvDiag100::tStatus2& status);
+    bool beginCall(u32 timeout, i32 endCode, tReportID endID, nKvDiag100::tStatus2& status);
     bool mayGoOn(nKvDiag100::tStatus2& status);
-    bool hasTimeLeft(i32 line, nKvDiag100::tStatus2& status);
-    void fail(i32 code, i32 line, nKvDiag100::tStatus2& status) const;
+    bool hasTimeLeft(tReportID id, nKvDiag100::tStatus2& status);
+    void fail(i32 code, tReportID id, nKvDiag100::tStatus2& status) const;
     bool isTotalReached() const { return this->isFinite() && moved_ >= run_.totalSamples; }
 
     tCDIOFIFOObservable& polledFIFO_;
@@ -94,7 +94,7 @@ class tBaseCDOImmediateTap final : public tCDIOImmediateTap<tCDOTap> {
     u32 fill(const u8* buffer, u32 samples, nKvDiag100::tStatus2& status);
     u32 writePaced(const u8* buffer, u32 samples, nKvDiag100::tStatus2& status);
     u32 writeFirst(const u8* sample, nKvDiag100::tStatus2& status);
-    void warnOfUnderflow(i32 line, nKvDiag100::tStatus2& status);
+    void warnOfUnderflow(tReportID id, nKvDiag100::tStatus2& status);
     void awaitEmpty(bool strobes, nKvDiag100::tStatus2& status);
     bool lookForLastSample() override { return isTotalReached(); }
 };

@@ -71,8 +71,14 @@ template class tCDIOInterruptTap<tCDOTap>;
 
 // ---- Input
 
-constexpr tCDIOTap::tReports kCDIInterruptReports{"tBaseCDIInterruptTap",     248, kStatusFIFOOverflow, 370,
-                                                  kStatusDigitalInputOverrun, 467};
+constexpr tCDIOTap::tReports kCDIInterruptReports{
+    .unit = "tBaseCDIInterruptTap",
+    .stoppedEarly = tReportID{248},
+    .bufferErrorCode = kStatusFIFOOverflow,
+    .bufferError = tReportID{370},
+    .overrunCode = kStatusDigitalInputOverrun,
+    .overrun = tReportID{467},
+};
 
 tBaseCDIInterruptTap::tBaseCDIInterruptTap(tBaseCDIFIFO& fifo, const tDeviceInfo& info, tStatus2& status)
     : tCDIOInterruptTap(fifo, kCDIInterruptReports, info, status) {}
@@ -100,11 +106,11 @@ bool tBaseCDIInterruptTap::onRequest() {
         switchForRest(own);
         flags = servedFIFO_.readFlags(own);
         if (flags.isOverrun)
-            haltWith(reports_.overrunCode, reports_.overrunLine);
+            haltWith(reports_.overrunCode, reports_.overrun);
         else if (flags.hasBufferError)
             tCDIOTap::onBufferError();
         else if (moved_ - before >= run_.samplesPerInterrupt)
-            haltWith(kStatusTooMuchAtOnce, 415);
+            haltWith(kStatusTooMuchAtOnce, tReportID{415});
         if (isHalted())
             return true;
     }
@@ -125,7 +131,7 @@ void tBaseCDIInterruptTap::onBufferError() {
 bool tBaseCDIInterruptTap::fetch(u32 samples) {
     tStatus2 result;
     if (transfer(samples, result) != samples)
-        raise(result, kStatusSamplesRefused, {reports_.unit, 361});
+        raise(result, kStatusSamplesRefused, {reports_.unit, tReportID{361}});
     if (result.code >= 0 && !hasMovedAll())
         return true;
     halt(result);
@@ -134,8 +140,14 @@ bool tBaseCDIInterruptTap::fetch(u32 samples) {
 
 // ---- Output
 
-constexpr tCDIOTap::tReports kCDOInterruptReports{"tBaseCDOInterruptTap",      303, kStatusFIFOUnderflow, 474,
-                                                  kStatusDigitalOutputOverrun, 629};
+constexpr tCDIOTap::tReports kCDOInterruptReports{
+    .unit = "tBaseCDOInterruptTap",
+    .stoppedEarly = tReportID{303},
+    .bufferErrorCode = kStatusFIFOUnderflow,
+    .bufferError = tReportID{474},
+    .overrunCode = kStatusDigitalOutputOverrun,
+    .overrun = tReportID{629},
+};
 
 tBaseCDOInterruptTap::tBaseCDOInterruptTap(tBaseCDOFIFO& fifo, const tDeviceInfo& info, tStatus2& status)
     : tCDIOInterruptTap(fifo, kCDOInterruptReports, info, status) {}
@@ -183,9 +195,9 @@ bool tBaseCDOInterruptTap::onRequest() {
             return true;
         flags = fifo_.readFlags(own);
         if (flags.hasBufferError && !judge().isComplete)
-            haltWith(reports_.bufferErrorCode, hasMovedAll() ? 507 : reports_.bufferErrorLine);
+            haltWith(reports_.bufferErrorCode, hasMovedAll() ? tReportID{507} : reports_.bufferError);
         else if (moved_ - before >= run_.samplesPerInterrupt && !hasMovedAll())
-            haltWith(kStatusTooMuchAtOnce, 530);
+            haltWith(kStatusTooMuchAtOnce, tReportID{530});
         if (isHalted())
             return true;
     }
@@ -201,9 +213,9 @@ bool tBaseCDOInterruptTap::refill(u32 samples) {
     tStatus2 result;
     const u32 moved = transfer(samples, result);
     if (isLast && moved != samples)
-        raise(result, kStatusSamplesRefused, {reports_.unit, 498});
+        raise(result, kStatusSamplesRefused, {reports_.unit, tReportID{498}});
     else if (moved == 0)
-        raise(result, kStatusNoSamplesToGenerate, {reports_.unit, 464});
+        raise(result, kStatusNoSamplesToGenerate, {reports_.unit, tReportID{464}});
     if (result.code < 0)
         halt(result);
     return result.code >= 0;

@@ -50,7 +50,7 @@ void tCDIOTap::startFIFO(tStatus2& status) {
 }
 
 void tCDIOTap::finish(tStatus2& status) {
-    const nKvDiag100::tOrigin origin{reports_.unit, reports_.stoppedEarlyLine};
+    const nKvDiag100::tOrigin origin{reports_.unit, reports_.stoppedEarly};
     tStatus2 warning;
     raise(warning, kWarningStoppedEarly, origin);
     halt(isFinite_ ? warning : tStatus2());
@@ -81,9 +81,9 @@ void tCDIOTap::halt(const tStatus2& result) {
     });
 }
 
-void tCDIOTap::haltWith(i32 code, i32 line) {
+void tCDIOTap::haltWith(i32 code, tReportID id) {
     tStatus2 result;
-    raise(result, code, {reports_.unit, line});
+    raise(result, code, {reports_.unit, id});
     halt(result);
 }
 
@@ -115,15 +115,15 @@ void tCDIOTap::stopObserving() {
 
 void tCDIOTap::raiseLatched(const tCDIOFIFOObservable::tFlags& flags, tStatus2& status) const {
     if (flags.isOverrun)
-        raise(status, reports_.overrunCode, {reports_.unit, reports_.overrunLine});
+        raise(status, reports_.overrunCode, {reports_.unit, reports_.overrun});
     if (flags.hasBufferError)
-        raise(status, reports_.bufferErrorCode, {reports_.unit, reports_.bufferErrorLine});
+        raise(status, reports_.bufferErrorCode, {reports_.unit, reports_.bufferError});
 }
 
 u32 tCDIOTap::notify(tCDIOInterrupt& interrupt, tStatus2&) {
     if (!isHalted_) {
         if (&interrupt == &fifo_.overrun)
-            haltWith(reports_.overrunCode, reports_.overrunLine);
+            haltWith(reports_.overrunCode, reports_.overrun);
         else if (&interrupt == &fifo_.bufferError)
             onBufferError();
         else if (!onRequest())

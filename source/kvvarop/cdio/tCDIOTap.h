@@ -7,6 +7,8 @@
 
 namespace nSylP100 {
 
+using nKvDiag100::tReportID;
+
 // A way for samples into or out of a FIFO, and the end of its runs.
 //
 // A run ends in two steps. Whoever finds that it is over, even an interrupt handler, halts it: the FIFO stops
@@ -17,10 +19,12 @@ class tCDIOTap : protected tCDIOInterrupt::iObserver {
     // How the tap's errors are reported.
     struct tReports {
         std::string_view unit;
-        i32 stoppedEarlyLine;
-        i32 bufferErrorCode = 0, bufferErrorLine = 0;
-        i32 overrunCode = 0, overrunLine = 0;
-        i32 linkLine = 0, wordsLine = 0;  // of a DMA tap that is linked already
+        tReportID stoppedEarly;
+        i32 bufferErrorCode = 0;
+        tReportID bufferError{};
+        i32 overrunCode = 0;
+        tReportID overrun{};
+        tReportID linkedTwice{}, wordsWhileLinked{};  // of a DMA tap
     };
 
     void startFIFO(nKvDiag100::tStatus2& status);
@@ -38,7 +42,7 @@ class tCDIOTap : protected tCDIOInterrupt::iObserver {
 
     // ISR-safe.
     void halt(const nKvDiag100::tStatus2& result);
-    void haltWith(i32 code, i32 line);
+    void haltWith(i32 code, tReportID id);
     bool isHalted() const { return isHalted_; }
     bool isFinite() const { return isFinite_; }
     bool hasStarted() const { return hasStarted_; }
@@ -53,7 +57,7 @@ class tCDIOTap : protected tCDIOInterrupt::iObserver {
     // ISR-safe, and called in a run that is not halted. onRequest answers whether it wants the secondary
     // stage.
     virtual bool onRequest() { return false; }
-    virtual void onBufferError() { haltWith(reports_.bufferErrorCode, reports_.bufferErrorLine); }
+    virtual void onBufferError() { haltWith(reports_.bufferErrorCode, reports_.bufferError); }
     // Called in the atomic sequence that starts the FIFO, just before it runs.
     virtual void onStart() {}
     // Called in the atomic sequence that halts the run, when the FIFO has stopped. It may change the result.

@@ -94,7 +94,7 @@ void tFPGADownloader::stream(iDMAChannel& channel, u32 bytes, tStatus2& status) 
     const u64 expected = bytes / parameters_.transferUnit;
     if (!pollUntil([&] { return channel.getTransferCount(&status.code) == expected; }, kTimeout,
                    kMilliseconds, status))
-        raise(status, kStatusHardwareTimeout, {"tFPGADownloader", 162});
+        raise(status, kStatusHardwareTimeout, {"tFPGADownloader", tReportID{162}});
     runMerged(status, [&](tStatus2& own) { channel.control(kDMAStop, &own.code); });
 }
 
@@ -113,12 +113,12 @@ void tSylvarFPGADownloader::prepare(iDMAChannel&, tStatus2& status) {
     local_.writeRegister(kPinMode, kDownloadPins, &status);
     boardWindow_.write16(kConfigurationPins, 1, &status);
     if (!awaitPin(kIsReadyForImage, status))
-        raise(status, kStatusHardwareNotReady, {"tSylvarFPGADownloader", 83});
+        raise(status, kStatusHardwareNotReady, {"tSylvarFPGADownloader", tReportID{83}});
 }
 
 void tSylvarFPGADownloader::finish(tStatus2& status) {
     if (!awaitPin(kIsImageComplete, status))
-        raise(status, kStatusFPGANotDone, {"tSylvarFPGADownloader", 105});
+        raise(status, kStatusFPGANotDone, {"tSylvarFPGADownloader", tReportID{105}});
 }
 
 bool tSylvarFPGADownloader::awaitPin(u16 pin, tStatus2& status) const {
@@ -154,12 +154,12 @@ void tSylvarPellumDownloader::driveProgram(bool on, tStatus2& status) {
     board_.writeField(kFPGAProgram, on, &status);
     if (!pollUntil([&] { return (board_.readField(kIsFPGADone, &status) == 0) == on; }, kTimeout,
                    kMilliseconds, status))
-        raise(status, kStatusHardwareNotReady, {"tSylvarPellumDownloader", 141});
+        raise(status, kStatusHardwareNotReady, {"tSylvarPellumDownloader", tReportID{141}});
 }
 
 void tSylvarPellumDownloader::finish(tStatus2& status) {
     if (board_.readField(kIsFPGADone, &status) == 0)
-        raise(status, kStatusFPGANotDone, {"tSylvarPellumDownloader", 103});
+        raise(status, kStatusFPGANotDone, {"tSylvarPellumDownloader", tReportID{103}});
 }
 
 void tSylvarPellumDownloader::restore(tStatus2& status) {

@@ -7,6 +7,7 @@
 namespace nSylP100 {
 
 using namespace nSylRLP100::nTarsel;
+using nKvDiag100::tReportID;
 using nKvDiag100::tStatus2;
 
 namespace {
@@ -35,7 +36,7 @@ void tTarselPLLPrimitive::lock(tStatus2& status) {
     map_.synchronize(&status);
     const auto isLocked = [&] { return map_.readField(kPLLLocked, &status) != 0; };
     if (!pollUntil(isLocked, kLockTime, kMicroseconds, status))
-        raise(status, kStatusPLLNotLocked, {"tTarselPLLPrimitive", 119});
+        raise(status, kStatusPLLNotLocked, {"tTarselPLLPrimitive", tReportID{119}});
 }
 
 void tTarselPLLPrimitive::unlock(tStatus2& status) {

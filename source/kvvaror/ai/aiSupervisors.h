@@ -28,7 +28,7 @@ inline constexpr nKvRtkit100::tControlOperations<Primitive> kPassiveOperations{
 
 inline constexpr tSupervisorTraits<tBaseAIADC> kAIADCTraits{
     .unit = "tBaseAIADCSupervisor",
-    .refusalLine = 167,
+    .refusal = tReportID{167},
     .operations = kPassiveOperations<tBaseAIADC>,
 };
 
@@ -42,7 +42,7 @@ class tBaseAIADCSupervisor final : public tTrackedSupervisor<tBaseAIADC, tAIADCS
 
 inline constexpr tSupervisorTraits<tBaseAIDeviceFIFO> kAIDeviceFIFOTraits{
     .unit = "tBaseAIDeviceFIFOSupervisor",
-    .refusalLine = 161,
+    .refusal = tReportID{161},
     .operations = kPassiveOperations<tBaseAIDeviceFIFO>,
 };
 
@@ -56,7 +56,7 @@ class tBaseAIDeviceFIFOSupervisor final
 
 inline constexpr tSupervisorTraits<tBaseAISubsystem> kAISubsystemTraits{
     .unit = "tBaseAISubsystemSupervisor",
-    .refusalLine = 150,
+    .refusal = tReportID{150},
     .capabilities = nKvRtkit100::kSupCanAll,
     .operations = {.commit = &tBaseAISubsystem::commitAll,
                    .arm = &tBaseAISubsystem::armAll,
@@ -76,7 +76,7 @@ class tBaseAISubsystemSupervisor final
 
 inline constexpr tSupervisorTraits<tBaseAIScanningFrontEndPrimitive> kAIScanningFrontEndTraits{
     .unit = "tBaseAIScanningFrontEndSupervisor",
-    .refusalLine = 209,
+    .refusal = tReportID{209},
     .operations = {.commit = &tBaseAIScanningFrontEndPrimitive::commit,
                    .uncommit = &tBaseAIScanningFrontEndPrimitive::uncommit},
 };
@@ -94,7 +94,7 @@ class tBaseAIScanningFrontEndSupervisor final
 
 inline constexpr tSupervisorTraits<tBaseAITimingControllerPrimitive> kAITimingControllerTraits{
     .unit = "tBaseAITimingControllerSupervisor",
-    .refusalLine = 172,
+    .refusal = tReportID{172},
     .operations = {.commit = &tBaseAITimingControllerPrimitive::commit,
                    .arm = &tBaseAITimingControllerPrimitive::arm,
                    .start = &tBaseAITimingControllerPrimitive::start,

@@ -11,7 +11,7 @@ using nSylP100::tBaseAIDMATap;
 
 inline constexpr tSupervisorTraits<tBaseAIDMATap> kAIDMATapTraits{
     .unit = "tBaseAIDMATapSupervisor",
-    .refusalLine = 305,
+    .refusal = tReportID{305},
     .operations = kPassiveOperations<tBaseAIDMATap>,
 };
 

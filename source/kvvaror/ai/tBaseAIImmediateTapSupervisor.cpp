@@ -36,7 +36,7 @@ void hand(const tAIImmediateTapSettings& from, tBaseAIImmediateDMATap& tap, tSta
     if (mode == tWaiterMode::kPoll || mode == tWaiterMode::kBlocking || mode == tWaiterMode::kYield)
         tap.settings.waiterMode = mode;
     else
-        raise(status, kStatusInconsistent, {"tAIImmediateDMATapSupervisor", 190});
+        raise(status, kStatusInconsistent, {"tAIImmediateDMATapSupervisor", tReportID{190}});
 }
 
 void cancel(tBaseAIImmediateTap& tap, tStatus2&) {
@@ -111,7 +111,7 @@ u32 tBaseAIImmediateTapSupervisor<Tap>::read(u32 scans, u32 timeout, void* buffe
 
 template <class Tap>
 u32 tBaseAIImmediateTapSupervisor<Tap>::getAvailableSamples(tStatus2& status) {
-    raise(status, kStatusNotBuffered, {"tBaseAIImmediateTapSupervisor", 318});
+    raise(status, kStatusNotBuffered, {"tBaseAIImmediateTapSupervisor", tReportID{318}});
     return 0;
 }
 

@@ -21,7 +21,7 @@ constexpr nKvRtkit100::tControlOperations<Tap> getImmediateTapOperations() {
 template <class Tap>
 inline constexpr tSupervisorTraits<Tap> kAIImmediateTapTraits{
     .unit = "tBaseAIImmediateTapSupervisor",
-    .refusalLine = 214,
+    .refusal = tReportID{214},
     .operations = getImmediateTapOperations<Tap>(),
 };
 

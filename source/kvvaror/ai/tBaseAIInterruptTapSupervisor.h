@@ -25,7 +25,7 @@ class tAIInterruptTapDestination final : public tBaseAIInterruptTap::iDestinatio
 
 inline constexpr tSupervisorTraits<tBaseAIInterruptTap> kAIInterruptTapTraits{
     .unit = "tBaseAIInterruptTapSupervisor",
-    .refusalLine = 200,
+    .refusal = tReportID{200},
     .operations = kPassiveOperations<tBaseAIInterruptTap>,
 };
 

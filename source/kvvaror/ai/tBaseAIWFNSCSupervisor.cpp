@@ -17,7 +17,7 @@ bool tBaseAIWFNSCSupervisor::isWaitWanted(tStatus2& status) const {
     if (settings_.skipWait != 0)
         return false;
     if (tracker_.getState() < nKvRtkit100::kSupStateCommitted)
-        raise(status, kStatusNotCommitted, {kAIWFNSCTraits.unit, 88});
+        raise(status, kStatusNotCommitted, {kAIWFNSCTraits.unit, tReportID{88}});
     return status.code >= 0;
 }
 

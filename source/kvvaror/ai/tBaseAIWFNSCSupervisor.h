@@ -9,7 +9,7 @@ using nSylP100::tBaseAIWFNSCPrimitive;
 
 inline constexpr tSupervisorTraits<tBaseAIWFNSCPrimitive> kAIWFNSCTraits{
     .unit = "tBaseAIWFNSCSupervisor",
-    .refusalLine = 255,
+    .refusal = tReportID{255},
     .capabilities = nKvRtkit100::kSupCanCommit | nKvRtkit100::kSupCanArm | nKvRtkit100::kSupCanDisarm |
                     nKvRtkit100::kSupCanUncommit,
     .operations = kPassiveOperations<tBaseAIWFNSCPrimitive>,

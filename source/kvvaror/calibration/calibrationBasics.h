@@ -16,6 +16,7 @@ struct tCalibrationTarget {
     const nSylRLP100::tBoardDescriptor* descriptor = nullptr;
 };
 
+using nKvDiag100::tReportID;
 using enum nSylRLP100::tInputPoint;
 
 // Other threads can run during this wait.

@@ -53,15 +53,30 @@ inline constexpr tPlainControl<Tap> kImmediateTap[] = {
     {kControlUncommit, {&Tap::uncommit},               kPlainResourceLinked},
 };
 
-//                                                                                                          lines: no primitive, refusal
-inline constexpr tPlainTraits<tBaseCDIFIFO>         kCDIFIFO        {"tBaseCDIFIFOSupervisor",         168, 233, kFIFO<tBaseCDIFIFO>};
-inline constexpr tPlainTraits<tBaseCDOFIFO>         kCDOFIFO        {"tBaseCDOFIFOSupervisor",         168, 233, kFIFO<tBaseCDOFIFO>};
-inline constexpr tPlainTraits<tBaseCDIDMATap>       kCDIDMATap      {"tBaseCDIDMATapSupervisor",       197, 290, kDMATap<tBaseCDIDMATap>};
-inline constexpr tPlainTraits<tBaseCDODMATap>       kCDODMATap      {"tBaseCDODMATapSupervisor",       196, 289, kDMATap<tBaseCDODMATap, &tBaseCDODMATap::arm>};
-inline constexpr tPlainTraits<tBaseCDIInterruptTap> kCDIInterruptTap{"tBaseCDIInterruptTapSupervisor", 225, 318, kInterruptTap<tBaseCDIInterruptTap>};
-inline constexpr tPlainTraits<tBaseCDOInterruptTap> kCDOInterruptTap{"tBaseCDOInterruptTapSupervisor", 226, 319, kInterruptTap<tBaseCDOInterruptTap, &tBaseCDOInterruptTap::commit>};
-inline constexpr tPlainTraits<tBaseCDIImmediateTap> kCDIImmediateTap{"tBaseCDIImmediateTapSupervisor", 231, 302, kImmediateTap<tBaseCDIImmediateTap>};
-inline constexpr tPlainTraits<tBaseCDOImmediateTap> kCDOImmediateTap{"tBaseCDOImmediateTapSupervisor", 231, 299, kImmediateTap<tBaseCDOImmediateTap, &tBaseCDOImmediateTap::commit>};
+inline constexpr tPlainTraits<tBaseCDIFIFO> kCDIFIFO{
+    .unit = "tBaseCDIFIFOSupervisor", .noPrimitive = tReportID{168}, .refusal = tReportID{233},
+    .controls = kFIFO<tBaseCDIFIFO>};
+inline constexpr tPlainTraits<tBaseCDOFIFO> kCDOFIFO{
+    .unit = "tBaseCDOFIFOSupervisor", .noPrimitive = tReportID{168}, .refusal = tReportID{233},
+    .controls = kFIFO<tBaseCDOFIFO>};
+inline constexpr tPlainTraits<tBaseCDIDMATap> kCDIDMATap{
+    .unit = "tBaseCDIDMATapSupervisor", .noPrimitive = tReportID{197}, .refusal = tReportID{290},
+    .controls = kDMATap<tBaseCDIDMATap>};
+inline constexpr tPlainTraits<tBaseCDODMATap> kCDODMATap{
+    .unit = "tBaseCDODMATapSupervisor", .noPrimitive = tReportID{196}, .refusal = tReportID{289},
+    .controls = kDMATap<tBaseCDODMATap, &tBaseCDODMATap::arm>};
+inline constexpr tPlainTraits<tBaseCDIInterruptTap> kCDIInterruptTap{
+    .unit = "tBaseCDIInterruptTapSupervisor", .noPrimitive = tReportID{225}, .refusal = tReportID{318},
+    .controls = kInterruptTap<tBaseCDIInterruptTap>};
+inline constexpr tPlainTraits<tBaseCDOInterruptTap> kCDOInterruptTap{
+    .unit = "tBaseCDOInterruptTapSupervisor", .noPrimitive = tReportID{226}, .refusal = tReportID{319},
+    .controls = kInterruptTap<tBaseCDOInterruptTap, &tBaseCDOInterruptTap::commit>};
+inline constexpr tPlainTraits<tBaseCDIImmediateTap> kCDIImmediateTap{
+    .unit = "tBaseCDIImmediateTapSupervisor", .noPrimitive = tReportID{231}, .refusal = tReportID{302},
+    .controls = kImmediateTap<tBaseCDIImmediateTap>};
+inline constexpr tPlainTraits<tBaseCDOImmediateTap> kCDOImmediateTap{
+    .unit = "tBaseCDOImmediateTapSupervisor", .noPrimitive = tReportID{231}, .refusal = tReportID{299},
+    .controls = kImmediateTap<tBaseCDOImmediateTap, &tBaseCDOImmediateTap::commit>};
 // clang-format on
 
 }  // namespace nSylR100::nCDIOControls

@@ -5,6 +5,7 @@
 namespace nSylR100 {
 
 using namespace nKvDigP100;
+using nKvDiag100::tReportID;
 using nKvDiag100::tStatus2;
 using nKvRt100::iControlParameterBlock;
 
@@ -47,7 +48,7 @@ void tCDIOImmedDigSupervisor::control(u32 code, iControlParameterBlock* in, iCon
 void tCDIOImmedDigSupervisor::commit(tStatus2& status) {
     if (bypass == 0) {
         if (redirector_.get() == nullptr)
-            return raise(status, kStatusInconsistent, {"tCDIOImmedDigSupervisor", 227});
+            return raise(status, kStatusInconsistent, {"tCDIOImmedDigSupervisor", tReportID{227}});
         correlatedLines_ = 0;
         configure(lineMask & ~selectedLineMask,
                   lineMode == kLineModeCorrelatedInput ? lineMode : kLineModeInput, status);
@@ -64,9 +65,9 @@ void tCDIOImmedDigSupervisor::commit(tStatus2& status) {
 
 void tCDIOImmedDigSupervisor::select(iControlParameterBlock* in, bool on, tStatus2& status) {
     if (in == nullptr || redirector_.get() == nullptr)
-        return raise(status, kStatusObjectMissing, {"tCDIOImmedDigSupervisor", on ? 357 : 321});
+        return raise(status, kStatusObjectMissing, {"tCDIOImmedDigSupervisor", tReportID{on ? 357 : 321}});
     if (in->getSize() < sizeof(u32))
-        return raise(status, kStatusInconsistent, {"tCDIOImmedDigSupervisor", on ? 363 : 327});
+        return raise(status, kStatusInconsistent, {"tCDIOImmedDigSupervisor", tReportID{on ? 363 : 327}});
     configure(changeSelection(*in, on, status), on ? lineMode : kLineModeInput, status);
 }
 

@@ -7,6 +7,7 @@
 
 namespace nSylR100 {
 
+using nKvDiag100::tReportID;
 using nKvDiag100::tStatus2;
 using nKvRoute210::tPoolOfRoutingPools;
 
@@ -24,7 +25,7 @@ void tTarselPFIDigReserver::reserve(u32 lines, tStatus2& status) {
         nKvUmbrel_1_0::tGenericStatusDescription description;
         description.addGUIDReportItem(nKvDiag100::kItemDevice, device_.getGUID());
         description.addWideStringReportItem(nKvDiag100::kItemTerminal, std::u16string(terminal));
-        raise(status, kStatusTerminalInUse, description, {"tTarselPFIDigReserver", 75});
+        raise(status, kStatusTerminalInUse, description, {"tTarselPFIDigReserver", tReportID{75}});
         release(lines & ((1u << line) - 1), status);
     }
 }

@@ -3,6 +3,7 @@
 namespace nSylR100 {
 
 using namespace nKvDigP100;
+using nKvDiag100::tReportID;
 using nKvDiag100::tStatus2;
 
 // An input task that does not configure its lines only reads them, so it need not hold their terminals.
@@ -30,12 +31,14 @@ void tTarselFixedDirectionDigSupervisor::control(u32 code, nKvRt100::iControlPar
     constexpr std::string_view kUnit = "tTarselFixedDirectionDigSupervisor";
     switch (code) {
         case nKvRt100::kControlCommit: break;
-        case nKvDigR100::kControlDeselectLines: return raise(status, kStatusNotSupported, {kUnit, 91});
-        case nKvDigR100::kControlSelectLines: return raise(status, kStatusNotSupported, {kUnit, 97});
-        default: return raise(status, kStatusNotSupported, {kUnit, 103});
+        case nKvDigR100::kControlDeselectLines:
+            return raise(status, kStatusNotSupported, {kUnit, tReportID{91}});
+        case nKvDigR100::kControlSelectLines:
+            return raise(status, kStatusNotSupported, {kUnit, tReportID{97}});
+        default: return raise(status, kStatusNotSupported, {kUnit, tReportID{103}});
     }
     if (linePrimitive == nullptr)
-        return raise(status, kStatusNoLinePrimitive, {kUnit, 65});
+        return raise(status, kStatusNoLinePrimitive, {kUnit, tReportID{65}});
     if (lineMode == kLineModeOutput)
         linePrimitive->configureLines(selectedLineMask, kLineModeOutput, status);
     else

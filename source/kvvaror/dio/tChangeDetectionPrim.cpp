@@ -7,6 +7,7 @@
 namespace nSylR100 {
 
 using nKvChip100::runAtomically;
+using nKvDiag100::tReportID;
 using nKvDiag100::tStatus2;
 
 void tChangeDetectionPrim::initialize(iBus* bus, const nKvBroker100::tGUID& device,
@@ -130,7 +131,7 @@ bool tChangeDetectionPrim::onChange(bool wasLostByHardware) {
 u32 tChangeDetectionPrim::read(u32 samples, u32 timeout, void* buffer, const u8* mask,
                                nKvStream100::iTimingListener* listener, tStatus2& status) {
     if (buffer == nullptr)
-        raise(status, kStatusNoLinePrimitive, {"tChangeDetectionPrim", 265});
+        raise(status, kStatusNoLinePrimitive, {"tChangeDetectionPrim", tReportID{265}});
     const tSyncGuard alone(readLock_.get(), kWaitForever, &status.code);
     nSylP100::tDeadline deadline;
     deadline.setTimeout(timeout, kMilliseconds, &status.code);
@@ -146,11 +147,12 @@ u32 tChangeDetectionPrim::read(u32 samples, u32 timeout, void* buffer, const u8*
         } else if (const u32 bytes = takeSample(next, mask, status)) {
             next += bytes;
             if (++done < samples && deadline.isExpired(&status.code))
-                raise(status, kStatusTimeout, {"tChangeDetectionPrim", 288});
+                raise(status, kStatusTimeout, {"tChangeDetectionPrim", tReportID{288}});
         } else if (!wasRunning) {
             raise(status, kStatusRunHasEnded);
         } else if (deadline.isExpired(&status.code)) {
-            nSylRLP100::raiseWithDevice(status, kStatusTimeout, device_, {"tChangeDetectionPrim", 299});
+            nSylRLP100::raiseWithDevice(status, kStatusTimeout, device_,
+                                        {"tChangeDetectionPrim", tReportID{299}});
         } else if (status.code >= 0) {
             changed_->wait(std::max(deadline.waitTimeout(&status.code), 1u), nullptr);
         }

@@ -15,8 +15,11 @@ inline constexpr tPlainControl<tChangeDetectionPrim> kChangeDetectionControls[] 
     {nKvRt100::kControlUncommit, {&tChangeDetectionPrim::uncommit}, kPlainResourceLinked},
 };
 // clang-format on
-inline constexpr tPlainTraits<tChangeDetectionPrim> kChangeDetectionTraits{"tChangeDetectionSup", 397, 489,
-                                                                           kChangeDetectionControls};
+inline constexpr tPlainTraits<tChangeDetectionPrim> kChangeDetectionTraits{
+    .unit = "tChangeDetectionSup",
+    .noPrimitive = tReportID{397},
+    .refusal = tReportID{489},
+    .controls = kChangeDetectionControls};
 
 class tChangeDetectionSup final
     : public tPlainSupervisor<tChangeDetectionPrim, tChangeDetectionSettings, kChangeDetectionTraits>,

@@ -10,8 +10,8 @@ inline constexpr tPlainControl<nSylP100::tEEPROM> kEEPROMSupervisorControls[] = 
     {nKvRt100::kControlCommit, {}, kPlainCommitted},
     {nKvRt100::kControlUncommit, {}, kPlainResourceLinked},
 };
-inline constexpr tPlainTraits<nSylP100::tEEPROM> kEEPROMSupervisorTraits{"tBaseEEPROMSupervisor", 0, 0,
-                                                                         kEEPROMSupervisorControls};
+inline constexpr tPlainTraits<nSylP100::tEEPROM> kEEPROMSupervisorTraits{
+    .unit = "tBaseEEPROMSupervisor", .controls = kEEPROMSupervisorControls};
 
 // Holds a board's EEPROM for one client and runs the protocol on it. However the client lets go, the next one
 // finds the chip closed and nothing that was left uncommitted.

@@ -9,6 +9,7 @@ namespace nSylR100 {
 
 namespace {
 
+using nKvDiag100::tReportID;
 using nKvDiag100::tStatus2;
 
 constexpr std::string_view kUnit = "tTarselLineFilterReservationStrategy";
@@ -29,7 +30,7 @@ void reportConflict(const nKvBroker100::tGUID& device, u32 line, u32 wanted, u32
     description.addNarrowStringReportItem(nKvDiag100::kItemTerminal, getLineName(line));
     description.addNarrowStringReportItem(nKvDiag100::kItemRequestedValue, getFilterName(wanted));
     description.addNarrowStringReportItem(nKvDiag100::kItemCurrentValue, getFilterName(current));
-    raise(status, kStatusFilterWidthInUse, description, {kUnit, 224});
+    raise(status, kStatusFilterWidthInUse, description, {kUnit, tReportID{224}});
 }
 
 }  // namespace

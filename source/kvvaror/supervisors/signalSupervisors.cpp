@@ -38,7 +38,7 @@ void tTarselFREQOUTPrimitiveSupervisor::beginControl(u32 code, tStatus2& status)
 void tTarselLineFilterSupervisor::initialize(const nKvRt100::iPrimitiveSettings& settings,
                                              nKvRt100::iRuntimeFacade* runtime, tStatus2& status) {
     if (getState() != kPlainConstructed)
-        raise(status, kStatusInconsistent, {kLineFilterTraits.unit, 63});
+        raise(status, kStatusInconsistent, {kLineFilterTraits.unit, tReportID{63}});
     tPlainSupervisor::initialize(settings, runtime, status);
 }
 

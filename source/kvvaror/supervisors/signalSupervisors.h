@@ -20,7 +20,8 @@ inline constexpr tPlainControl<nSylP100::tBaseAnalogTriggerPrimitive> kAnalogTri
     {nKvRt100::kControlUncommit, {&nSylP100::tBaseAnalogTriggerPrimitive::uncommit}, kPlainResourceLinked},
 };
 inline constexpr tPlainTraits<nSylP100::tBaseAnalogTriggerPrimitive> kAnalogTriggerTraits{
-    "tBaseAnalogTriggerSupervisor", 169, 216, kAnalogTriggerControls};
+    .unit = "tBaseAnalogTriggerSupervisor", .noPrimitive = tReportID{169}, .refusal = tReportID{216},
+    .controls = kAnalogTriggerControls};
 
 inline constexpr tPlainControl<nSylP100::tTarselFREQOUTPrimitive> kFREQOUTControls[] = {
     {nKvRt100::kControlCommit,   {&nSylP100::tTarselFREQOUTPrimitive::commit},       kPlainCommitted},
@@ -29,7 +30,8 @@ inline constexpr tPlainControl<nSylP100::tTarselFREQOUTPrimitive> kFREQOUTContro
     {nKvRt100::kControlUncommit, {&nSylP100::tTarselFREQOUTPrimitive::reset},        kPlainResourceLinked},
 };
 inline constexpr tPlainTraits<nSylP100::tTarselFREQOUTPrimitive> kFREQOUTTraits{
-    "tTarselFREQOUTPrimitiveSupervisor", 288, 340, kFREQOUTControls};
+    .unit = "tTarselFREQOUTPrimitiveSupervisor", .noPrimitive = tReportID{288}, .refusal = tReportID{340},
+    .controls = kFREQOUTControls};
 
 inline constexpr tPlainControl<nSylP100::tTarselLineFilterPrimitive> kLineFilterControls[] = {
     {nKvRt100::kControlCommit,   {&nSylP100::tTarselLineFilterPrimitive::apply},     kPlainCommitted},
@@ -38,7 +40,8 @@ inline constexpr tPlainControl<nSylP100::tTarselLineFilterPrimitive> kLineFilter
     {nKvRt100::kControlUncommit, {},                                                 kPlainResourceLinked},
 };
 inline constexpr tPlainTraits<nSylP100::tTarselLineFilterPrimitive> kLineFilterTraits{
-    "tTarselLineFilterSupervisor", 272, 302, kLineFilterControls};
+    .unit = "tTarselLineFilterSupervisor", .noPrimitive = tReportID{272}, .refusal = tReportID{302},
+    .controls = kLineFilterControls};
 // clang-format on
 
 class tBaseAnalogTriggerSupervisor final

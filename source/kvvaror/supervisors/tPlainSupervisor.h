@@ -11,6 +11,8 @@
 
 namespace nSylR100 {
 
+using nKvDiag100::tReportID;
+
 // The states of a plain supervisor. A supervisor without an arm step runs in kPlainActive; one with an arm
 // step is armed in kPlainActive and runs in kPlainRunning.
 enum tPlainState : u32 {
@@ -37,11 +39,9 @@ struct tPlainControl {
 
 template <class Primitive>
 struct tPlainTraits {
-    // Errors name the unit and one of these lines: the first for a control code that comes without a
-    // primitive, the second for one that is refused.
-    std::string_view unit;
-    i32 noPrimitiveLine, refusalLine;
-    std::span<const tPlainControl<Primitive>> controls;
+    std::string_view unit;               // that errors name
+    tReportID noPrimitive{}, refusal{};  // for a control code that comes without a primitive, or is refused
+    std::span<const tPlainControl<Primitive>> controls{};
 };
 
 // A supervisor that reserves one primitive, hands it its settings and runs a table of control codes on it, in
@@ -107,11 +107,11 @@ class tPlainSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
         if (status.code < 0)
             return;
         if (getPrimitive() == nullptr)
-            return raise(status, kStatusObjectMissing, {kTraits.unit, kTraits.noPrimitiveLine});
+            return raise(status, kStatusObjectMissing, {kTraits.unit, kTraits.noPrimitive});
         if (const tControl* const row = findControl(code))
             runControl(*row, status);
         else if (!controlOwn(code, in, out, status))
-            raise(status, kStatusNotSupported, {kTraits.unit, kTraits.refusalLine});
+            raise(status, kStatusNotSupported, {kTraits.unit, kTraits.refusal});
     }
     void requestCancel(tStatus2& status) final {
         if (status.code >= 0)

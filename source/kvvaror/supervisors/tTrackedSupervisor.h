@@ -8,6 +8,8 @@
 
 namespace nSylR100 {
 
+using nKvDiag100::tReportID;
+
 // What a supervisor does with a control code.
 enum class tControlOrder {
     kOperationFirst,  // the primitive's operation, then the supervisor's own codes, then the refusal of
@@ -27,9 +29,8 @@ struct tPooledPrimitive : nKvRtkit100::tSingularReserver<Primitive> {
 // What tells one supervisor from another besides its primitive and its settings.
 template <class Primitive>
 struct tSupervisorTraits {
-    // Errors name the unit, and this line when a control code is refused.
-    std::string_view unit;
-    i32 refusalLine = 0;
+    std::string_view unit;  // that errors name
+    tReportID refusal{};    // for a control code that is refused
     // The standard control codes that are accepted, and the primitive's operation for each of them. With
     // kOperationFirst the operation runs even if the code is then refused.
     u32 capabilities = 0;
@@ -176,7 +177,7 @@ class tTrackedSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
         if (controlOwn(code, in, out, status))
             return true;
         if (!tracker_.canControl(code))
-            raise(status, kStatusNotSupported, {kTraits.unit, kTraits.refusalLine});
+            raise(status, kStatusNotSupported, {kTraits.unit, kTraits.refusal});
         return status.code < 0;
     }
 

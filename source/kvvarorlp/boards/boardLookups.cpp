@@ -8,15 +8,15 @@
 namespace nSylRLP100 {
 namespace {
 
-bool checkRange(const tScaledRange* range, i32 line, tStatus2& status) {
+bool checkRange(const tScaledRange* range, tReportID id, tStatus2& status) {
     if (range == nullptr)
-        raise(status, kStatusRangeMissing, {"tAIFrontEndCaps", line});
+        raise(status, kStatusRangeMissing, {"tAIFrontEndCaps", id});
     return status.code >= 0;
 }
 
-bool checkCalRanges(const tCalRanges* ranges, i32 line, tStatus2& status) {
+bool checkCalRanges(const tCalRanges* ranges, tReportID id, tStatus2& status) {
     if (ranges == nullptr)
-        raise(status, kStatusObjectMissing, {"tCalRanges", line});
+        raise(status, kStatusObjectMissing, {"tCalRanges", id});
     return status.code >= 0;
 }
 
@@ -29,7 +29,7 @@ const Entry* pointTo(std::span<const Entry> entries, typename std::span<const En
 
 void findRangeCodes(const tAIFrontEndCaps& frontEnd, const tScaledRange* range, u16& gainCode, u16& auxCode,
                     tStatus2& status) {
-    if (!checkRange(range, 31, status))
+    if (!checkRange(range, tReportID{31}, status))
         return;
     for (const tRangeCode& entry : frontEnd.ranges->codeEntries) {
         if (equalRange(*entry.range, *range, status)) {
@@ -38,18 +38,18 @@ void findRangeCodes(const tAIFrontEndCaps& frontEnd, const tScaledRange* range, 
             return;
         }
     }
-    raise(status, kStatusInconsistent, {"tAIFrontEndCaps", 52});
+    raise(status, kStatusInconsistent, {"tAIFrontEndCaps", tReportID{52}});
 }
 
 const tScaledRange* findSupportedRange(const tAIFrontEndCaps& frontEnd, const tScaledRange* range,
                                        tStatus2& status) {
-    if (!checkRange(range, 74, status))
+    if (!checkRange(range, tReportID{74}, status))
         return &kNoRange;
     for (const tScaledRange* supported : frontEnd.ranges->supportedRanges) {
         if (equalRange(*supported, *range, status))
             return supported;
     }
-    raise(status, kStatusInconsistent, {"tAIFrontEndCaps", 87});
+    raise(status, kStatusInconsistent, {"tAIFrontEndCaps", tReportID{87}});
     return &kNoRange;
 }
 
@@ -69,7 +69,7 @@ const tPinRecord* findPinRecord(std::span<const tPinRecord> pins, i32 terminal) 
 
 const tCalRanges::tRangeEntry* findCalRangeEntry(const tCalRanges* ranges, const tScaledRange* range,
                                                  tStatus2& status) {
-    if (!checkCalRanges(ranges, 30, status))
+    if (!checkCalRanges(ranges, tReportID{30}, status))
         return nullptr;
     return pointTo(ranges->inputs, std::ranges::find_if(ranges->inputs, [&](const auto& entry) {
                        return rangesEqual(entry.range, range, status);
@@ -77,7 +77,7 @@ const tCalRanges::tRangeEntry* findCalRangeEntry(const tCalRanges* ranges, const
 }
 
 const tCalRanges::tModeEntry* findCalRangeEntryById(const tCalRanges* ranges, i32 id, tStatus2& status) {
-    if (!checkCalRanges(ranges, 55, status))
+    if (!checkCalRanges(ranges, tReportID{55}, status))
         return nullptr;
     return pointTo(ranges->outputs, std::ranges::find(ranges->outputs, id, &tCalRanges::tModeEntry::id));
 }

@@ -66,7 +66,8 @@ void tAIFrontEndIntervalConstraintAlgorithm::compute(tStatus2& status) {
 
     for (const tIntervalConstraint& constraint : rangeTable_.constraints) {
         if (constraint.kind > kBridge)
-            return raise(status, kStatusInconsistent, {"tAIFrontEndIntervalConstraintAlgorithm", 213});
+            return raise(status, kStatusInconsistent,
+                         {"tAIFrontEndIntervalConstraintAlgorithm", tReportID{213}});
         if (matches(constraint))
             std::erase_if(allowedRanges_, [&](const tScaledRange* range) {
                 return (range == constraint.range) != keepsRange(constraint.kind);

@@ -13,11 +13,23 @@ namespace {
 
 constexpr std::size_t kLongest = std::numeric_limits<i32>::max();
 
-// The lines that a conversion's errors are reported under.
-struct tConversionLines {
-    i32 tooLong, noRoom, tooSmall, failed, noEnd;
+struct tConversionReports {
+    tReportID tooLong, noRoom, tooSmall, failed, noEnd;
 };
-constexpr tConversionLines kToWide{1707, 1723, 1735, 1739, 1746}, kToNarrow{1762, 1778, 1791, 1795, 1802};
+constexpr tConversionReports kToWide{
+    .tooLong = tReportID{1707},
+    .noRoom = tReportID{1723},
+    .tooSmall = tReportID{1735},
+    .failed = tReportID{1739},
+    .noEnd = tReportID{1746},
+};
+constexpr tConversionReports kToNarrow{
+    .tooLong = tReportID{1762},
+    .noRoom = tReportID{1778},
+    .tooSmall = tReportID{1791},
+    .failed = tReportID{1795},
+    .noEnd = tReportID{1802},
+};
 
 u32 getCodePage(u32 language) {
     constexpr u32 kCodePages[] = {0, 1252, 1252, 1252, 932, 949, 936};
@@ -40,13 +52,13 @@ Text cut(Text text, tTextEnd end) {
 }
 
 template <class Unit>
-void terminate(std::span<Unit> target, std::size_t length, tTextEnd end, i32 line, tStatus2& status) {
+void terminate(std::span<Unit> target, std::size_t length, tTextEnd end, tReportID id, tStatus2& status) {
     if (end == tTextEnd::kCounted || target.data() == nullptr)
         return;
     if (length < target.size())
         target[length] = Unit{};
     else
-        raise(status, kStatusTargetTooSmall, {"nString", line});
+        raise(status, kStatusTargetTooSmall, {"nString", id});
 }
 
 template <class From, class To>
@@ -54,9 +66,9 @@ std::size_t convert(std::basic_string_view<From> text, std::span<To> target, u32
                     tStatus2& status) {
     if (status.code < 0)
         return 0;
-    const tConversionLines& lines = sizeof(To) == 1 ? kToNarrow : kToWide;
+    const tConversionReports& reports = sizeof(To) == 1 ? kToNarrow : kToWide;
     if (text.size() > kLongest || target.size() > kLongest) {
-        raise(status, kStatusTextTooLong, {"nString", lines.tooLong});
+        raise(status, kStatusTextTooLong, {"nString", reports.tooLong});
         return 0;
     }
     text = cut(text, end);
@@ -66,26 +78,26 @@ std::size_t convert(std::basic_string_view<From> text, std::span<To> target, u32
         length = hasRoom ? callPlatform(getCodePage(language), text, target) : 0;
         constexpr u32 kErrorInsufficientBuffer = 122;
         if (!hasRoom || (length == 0 && GetLastError() == kErrorInsufficientBuffer)) {
-            raise(status, kStatusTargetTooSmall, {"nString", hasRoom ? lines.tooSmall : lines.noRoom});
+            raise(status, kStatusTargetTooSmall, {"nString", hasRoom ? reports.tooSmall : reports.noRoom});
             return target.size();
         }
         if (length == 0) {
             raise(status, sizeof(To) == 1 ? kStatusTextNotNarrow : kStatusTextNotWide,
-                  {"nString", lines.failed});
+                  {"nString", reports.failed});
             return 0;
         }
     }
-    terminate(target, length, end, lines.noEnd, status);
+    terminate(target, length, end, reports.noEnd, status);
     return length;
 }
 
 // Asks for the length, then converts.
 template <class Unit, class Convert>
-std::basic_string<Unit> makeText(Convert&& convert, i32 line, tStatus2& status) {
+std::basic_string<Unit> makeText(Convert&& convert, tReportID id, tStatus2& status) {
     std::basic_string<Unit> text;
     const std::size_t length = convert(std::span<Unit>());
     if (!tryAllocate(nullptr, [&] { text.resize(length); }))
-        raise(status, kStatusNoMemory, {"nString", line});
+        raise(status, kStatusNoMemory, {"nString", id});
     else
         convert(std::span(text));
     return text;
@@ -103,9 +115,9 @@ std::size_t widenBytes(std::string_view text, std::span<char16_t> target, tTextE
     std::transform(text.begin(), text.begin() + length, target.begin(),
                    [](char c) { return static_cast<u8>(c); });
     if (length < text.size())
-        raise(status, kStatusTargetTooSmall, {"nString", end == tTextEnd::kCounted ? 2348 : 2369});
+        raise(status, kStatusTargetTooSmall, {"nString", tReportID{end == tTextEnd::kCounted ? 2348 : 2369}});
     else
-        terminate(target, length, end, 2369, status);
+        terminate(target, length, end, tReportID{2369}, status);
     return length;
 }
 
@@ -122,7 +134,7 @@ std::size_t wideToNarrow(std::u16string_view text, std::span<char> target, u32 l
 std::u16string bytesToWideString(std::string_view text, tStatus2& status) {
     return makeText<char16_t>(
         [&](std::span<char16_t> target) { return widenBytes(text, target, tTextEnd::kCounted, status); },
-        1020, status);
+        tReportID{1020}, status);
 }
 
 std::u16string narrowStringToWide(std::string_view text, u32 language, tStatus2& status) {
@@ -130,7 +142,7 @@ std::u16string narrowStringToWide(std::string_view text, u32 language, tStatus2&
         [&](std::span<char16_t> target) {
             return narrowToWide(text, target, language, tTextEnd::kCounted, status);
         },
-        1061, status);
+        tReportID{1061}, status);
 }
 
 std::string wideStringToNarrow(std::u16string_view text, u32 language, tStatus2& status) {
@@ -138,7 +150,7 @@ std::string wideStringToNarrow(std::u16string_view text, u32 language, tStatus2&
         [&](std::span<char> target) {
             return wideToNarrow(text, target, language, tTextEnd::kCounted, status);
         },
-        1061, status);
+        tReportID{1061}, status);
 }
 
 }  // namespace nSylRLP100

@@ -22,7 +22,7 @@ std::u16string_view findConnector(const nSylRLP100::tBoardDescriptor& board, con
     const nSylRLP100::tPinRecord* pin = nSylRLP100::findPinRecord(pins, static_cast<i32>(index));
     if (pin == nullptr && !pins.empty())
         raise(status, kStatusNoSuchChannel, tReport().add(kItemPhysicalChannel, input),
-              {"tChildAccessoriesPhysicalChannelMapper", 185});
+              {"tChildAccessoriesPhysicalChannelMapper", tReportID{185}});
     return pin != nullptr ? pin->connector : u"";
 }
 

@@ -21,7 +21,7 @@ void appendChannelInfo(const tGUID& device, const tPhysicalChannelEntry& entry,
     for (const u32 index : entry.usageTypes)
         usageTypes.push_back(nSylRLP100::usageTypeCode(index, status));
     if (entry.kind > kLastKind)
-        raise(status, kStatusInconsistent, {"tPhysicalChannelSupplier", 138});
+        raise(status, kStatusInconsistent, {"tPhysicalChannelSupplier", tReportID{138}});
 
     tPhysicalChannelInfo& info = channels.emplace_back();
     info.setName(entry.name, status);

@@ -63,7 +63,7 @@ iChannelExpert* tScalingChannelExpert::findTaskChannel(tStatus2& status) const {
         raise(status, kStatusWrongClass);
     iChannelExpert* const channel = status.code >= 0 ? task->getChannelExpert(getName(), status) : nullptr;
     if (channel == nullptr)
-        raise(status, kStatusObjectMissing, {"tScalingChannelExpert", 220});
+        raise(status, kStatusObjectMissing, {"tScalingChannelExpert", tReportID{220}});
     return channel;
 }
 
@@ -82,7 +82,7 @@ void tScalingChannelExpert::coerceScaledLimits(const tAttribute<f64>& limit, con
         high = child->scale(high, kHighEnd, nKvExpert200::kScaleToUser, true, &again, status);
     }
     if (direction == tDirection::kInput && approximatelyEqual(low, high))
-        return raise(status, kStatusScaleIsFlat, {"tScalingChannelExpert", 182});
+        return raise(status, kStatusScaleIsFlat, {"tScalingChannelExpert", tReportID{182}});
     const i32 id = low > high && otherID != 0 ? otherID : limit.getID();
     if (low > high)
         std::swap(low, high);
@@ -98,7 +98,7 @@ void tScalingChannelExpert::coerceScaledLimits(const tAttribute<f64>& limit, con
     verifyScaledLimits(*scaled, requested, {low, high}, taskChannel, deviceRange, isReversed != 0, direction,
                        status);
     raise(status, kStatusValueOutOfRange, tContinuousRangeErrorDescription(requested, id, low, high),
-          {"tScalingChannelExpert", 249});
+          {"tScalingChannelExpert", tReportID{249}});
 }
 
 void tScalingChannelExpert::verifyScaledLimits(const tAttribute<f64>& attribute, f64 requested,
@@ -106,7 +106,7 @@ void tScalingChannelExpert::verifyScaledLimits(const tAttribute<f64>& attribute,
                                                const tRange& deviceRange, bool isReversed,
                                                tDirection direction, tStatus2& status) {
     if (taskChannel == nullptr)
-        raise(status, kStatusObjectMissing, {"tScalingChannelExpert", 87});
+        raise(status, kStatusObjectMissing, {"tScalingChannelExpert", tReportID{87}});
     if (status.code < 0 || scaledRange.excludes(requested))
         return;
 
@@ -120,13 +120,14 @@ void tScalingChannelExpert::verifyScaledLimits(const tAttribute<f64>& attribute,
                      tContinuousRangeErrorDescription(requested, attribute.getID(),
                                                       scaledRange.getLow(status), scaledRange.getHigh(status))
                          .add(kItemCustomScale, name),
-                     {"tScalingChannelExpert", 115});
+                     {"tScalingChannelExpert", tReportID{115}});
 
     const f64 value = attribute.getCoercedValue();
     const bool isBeyond = isReversed ? definitelyLess(value, deviceRange.getLow(status))
                                      : definitelyLess(deviceRange.getHigh(status), value);
     raise(status, isBeyond ? kStatusScaleOutsideDeviceRange : kStatusLimitsOutsideScale,
-          tReport().attribute(attribute.getID(), requested), {"tScalingChannelExpert", isBeyond ? 127 : 131});
+          tReport().attribute(attribute.getID(), requested),
+          {"tScalingChannelExpert", tReportID{isBeyond ? 127 : 131}});
 }
 
 }  // namespace nSylX100

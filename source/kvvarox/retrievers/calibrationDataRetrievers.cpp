@@ -18,7 +18,7 @@ std::optional<tChannelNumber> channelNumberFromName(std::u16string_view name, tS
     constexpr std::size_t kMostDigits = 9;
     const std::size_t lastLetter = name.find_last_not_of(u"0123456789");
     if (lastLetter == name.npos)
-        raise(status, kStatusInconsistent, {"iAICalibrationDataRetriever", 43});
+        raise(status, kStatusInconsistent, {"iAICalibrationDataRetriever", tReportID{43}});
     const std::u16string_view digits = name.substr(lastLetter + 1);
     if (status.code < 0 || digits.empty())
         return std::nullopt;

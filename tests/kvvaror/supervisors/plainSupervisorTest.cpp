@@ -31,7 +31,10 @@ constexpr tPlainControl<tPump> kPumpControls[] = {
     {kControlUncommit, {&tPump::step<'d'>, &tPump::step<'c'>}, kPlainResourceLinked},
 };
 // clang-format on
-constexpr tPlainTraits<tPump> kPumpTraits{"tPumpSupervisor", 11, 22, kPumpControls};
+constexpr tPlainTraits<tPump> kPumpTraits{.unit = "tPumpSupervisor",
+                                          .noPrimitive = tReportID{11},
+                                          .refusal = tReportID{22},
+                                          .controls = kPumpControls};
 
 class tPumpSupervisor : public tPlainSupervisor<tPump, tTarselFREQOUTPrimitiveSettings, kPumpTraits> {
     void attach(tPump& pump, tStatus2& status) override { pump.step<'+'>(status); }

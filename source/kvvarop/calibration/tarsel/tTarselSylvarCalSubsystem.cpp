@@ -10,6 +10,7 @@
 namespace nSylP100 {
 
 using namespace nSylRLP100::nTarsel;
+using nKvDiag100::tReportID;
 using nKvDiag100::tStatus2;
 
 namespace {
@@ -20,7 +21,7 @@ void waitUntilIdle(tTarselSylvar& boardMap, tStatus2& status) {
     constexpr u64 kIdleMilliseconds = 250;
     const auto isIdle = [&] { return boardMap.readField(kIsInputModeBusy, &status) == 0; };
     if (!pollUntil(isIdle, kIdleMilliseconds, kMilliseconds, status))
-        raise(status, kStatusHardwareNotReady, {"tTarselSylvarCalSubsystem", 68});
+        raise(status, kStatusHardwareNotReady, {"tTarselSylvarCalSubsystem", tReportID{68}});
 }
 
 // These two read the chip's image, which is fresh and needs no open window.

@@ -86,20 +86,21 @@ void tRemotingCalibrationManager::selfCalibrate(tStatus2& status) {
     if (status.code < 0)
         return;
     call(kRemoteSelfCalibrate, nullptr, nullptr, status);
-    replaceError(status, kStatusCalibrationFailed, kStatusSelfCalibrationOutOfBounds, {kRemotingUnit, 356});
+    replaceError(status, kStatusCalibrationFailed, kStatusSelfCalibrationOutOfBounds,
+                 {kRemotingUnit, tReportID{356}});
 }
 
 u32 tRemotingCalibrationManager::getCalibrationInterval(tStatus2& status) {
     return askWord(kRemoteGetInterval, kUnknownWord, status);
 }
 
-void tRemotingCalibrationManager::refuse(i32 line, tStatus2& status) {
-    raise(status, kStatusNotSupported, {kRemotingUnit, line});
+void tRemotingCalibrationManager::refuse(tReportID id, tStatus2& status) {
+    raise(status, kStatusNotSupported, {kRemotingUnit, id});
 }
 
 void tRemotingCalibrationManager::call(tRemotingCode code, tBlock* in, tBlock* out, tStatus2& status) {
     if (isLocalHostName(hostName_.c_str(), status))
-        raise(status, kStatusInconsistent, {kRemotingUnit, 411});
+        raise(status, kStatusInconsistent, {kRemotingUnit, tReportID{411}});
     callOnHost(hostName_, settings_, "nSylR100::tRemotingCalibrationManagerSupervisor", code, in, out,
                status);
 }
@@ -190,7 +191,7 @@ void tRemotingCalibrationManagerSupervisor::serve(nKvCalMgr110::iCalibrationMana
     // clang-format on
     const auto* const operation = std::ranges::find(kOperations, code, &tRemotedOperation::code);
     if (operation == std::end(kOperations))
-        return raise(status, kStatusNotSupported, {kUnitName, 353});
+        return raise(status, kStatusNotSupported, {kUnitName, tReportID{353}});
     if (operation->input != kNothing)
         tParameterBlockValidateHelper::checkPresent(in, status);
     if (operation->answers)

@@ -8,6 +8,8 @@
 // stands there for that call, with a manager of its own; so there is no external calibration from afar.
 namespace nSylR100 {
 
+using nKvDiag100::tReportID;
+
 // clang-format off
 enum tRemotingCode : u32 {           // in       out
     kRemoteGetTime            = 502, // area     four words, the most significant first
@@ -41,13 +43,15 @@ class tRemotingCalibrationManager final : public virtual nKvCalMgr110::iCalibrat
     u32 getCalibrationInterval(tStatus2& status) override;  // 0xFFFFFFFF with an error
 
     void openExternalCalibration(const std::u16string&, std::uintptr_t&, tStatus2& status) override {
-        refuse(129, status);
+        refuse(tReportID{129}, status);
     }
-    void closeExternalCalibration(u32, std::uintptr_t&, tStatus2& status) override { refuse(140, status); }
+    void closeExternalCalibration(u32, std::uintptr_t&, tStatus2& status) override {
+        refuse(tReportID{140}, status);
+    }
     void changePassword(const std::u16string&, const std::u16string&, tStatus2& status) override {
-        refuse(223, status);
+        refuse(tReportID{223}, status);
     }
-    void restoreExternalCalibration(tStatus2& status) override { refuse(393, status); }
+    void restoreExternalCalibration(tStatus2& status) override { refuse(tReportID{393}, status); }
     nKvCalMgr110::iCalibrationDataCollector* getDataCollector(const nKvBroker100::tClass&,
                                                               tStatus2&) override {
         return nullptr;
@@ -56,7 +60,7 @@ class tRemotingCalibrationManager final : public virtual nKvCalMgr110::iCalibrat
   private:
     using tBlock = nKvRt100::iControlParameterBlock;
 
-    static void refuse(i32 line, tStatus2& status);
+    static void refuse(tReportID id, tStatus2& status);
     void call(tRemotingCode code, tBlock* in, tBlock* out, tStatus2& status);
     void askAboutArea(tRemotingCode code, u32 area, tBlock& out, tStatus2& status);
     u32 askWord(tRemotingCode code, u32 onError, tStatus2& status);
@@ -68,7 +72,8 @@ class tRemotingCalibrationManager final : public virtual nKvCalMgr110::iCalibrat
 class tRemotingCalibrationManagerSupervisor final
     : public tServiceSupervisor<nKvCalMgr110::iCalibrationManager, tRemotingCalibrationManagerSettings> {
   public:
-    tRemotingCalibrationManagerSupervisor() : tServiceSupervisor({kUnitName, 117}, {kUnitName, 228}) {}
+    tRemotingCalibrationManagerSupervisor()
+        : tServiceSupervisor({kUnitName, tReportID{117}}, {kUnitName, tReportID{228}}) {}
 
   private:
     static constexpr std::string_view kUnitName = "tRemotingCalibrationManagerSupervisor";

@@ -38,7 +38,7 @@ void tBaseVaroCalibrationManager::setCalibrationContext(const tCalibrationContex
     const u32 deviceKind = context.getU32(kCalibrationDeviceKind, status);
     const u32 contextKind = context.getU32(kCalibrationContextKind, status);
     if (deviceKind != getRecord().deviceKind || contextKind != u32{kCalibrationContextKind14830})
-        return raise(status, kStatusNoExternalCalibration, {"tBaseVaroCalibrationManager", 75});
+        return raise(status, kStatusNoExternalCalibration, {"tBaseVaroCalibrationManager", tReportID{75}});
     const f64 volts = context.getF64(kCalibrationReferenceValue, status);
     if (status.code >= 0)
         adjustWithReference(volts, status);
@@ -65,8 +65,8 @@ bool tBaseVaroCalibrationManager::closeHandle(std::uintptr_t& handle, const nKvD
     return status.code >= 0;
 }
 
-void tBaseVaroCalibrationManager::refuse(i32 line, tStatus2& status) {
-    raise(status, kStatusInconsistent, {"tBaseVaroCalibrationManager", line});
+void tBaseVaroCalibrationManager::refuse(tReportID id, tStatus2& status) {
+    raise(status, kStatusInconsistent, {"tBaseVaroCalibrationManager", id});
 }
 
 }  // namespace nSylR100

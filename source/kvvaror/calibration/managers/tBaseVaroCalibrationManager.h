@@ -25,13 +25,15 @@ class tBaseVaroCalibrationManager : public virtual nKvCalMgr110::iCalibrationMan
     u32 getCalibrationInterval(tStatus2& status) final;
 
     // One reference is all that these boards need: nothing is collected.
-    void beginCollection(tStatus2& status) final { refuse(60, status); }
-    void addDataPoint(f64, f64, tStatus2& status) final { refuse(86, status); }
-    void clearDataPoints(tStatus2& status) final { refuse(94, status); }
-    void getCalibrationContext(tCalibrationContext&, tStatus2& status) final { refuse(101, status); }
-    void endCollection(tStatus2& status) final { refuse(107, status); }
+    void beginCollection(tStatus2& status) final { refuse(tReportID{60}, status); }
+    void addDataPoint(f64, f64, tStatus2& status) final { refuse(tReportID{86}, status); }
+    void clearDataPoints(tStatus2& status) final { refuse(tReportID{94}, status); }
+    void getCalibrationContext(tCalibrationContext&, tStatus2& status) final {
+        refuse(tReportID{101}, status);
+    }
+    void endCollection(tStatus2& status) final { refuse(tReportID{107}, status); }
     u32 getDataPointCount(tStatus2& status) final {
-        refuse(113, status);
+        refuse(tReportID{113}, status);
         return 0;
     }
 
@@ -53,7 +55,7 @@ class tBaseVaroCalibrationManager : public virtual nKvCalMgr110::iCalibrationMan
     tCalibrationTarget target_;
 
   private:
-    static void refuse(i32 line, tStatus2& status);
+    static void refuse(tReportID id, tStatus2& status);
 
     std::uintptr_t handle_ = 0;
 };

@@ -21,14 +21,14 @@ void tBoardCalibrationManager::initialize(nKvRt120::tDriverProxy& proxy, tStatus
 
 void tBoardCalibrationManager::selfCalibrate(tStatus2& status) {
     if (!isLocalHostName(target_.hostName.c_str(), status))
-        raise(status, kStatusInconsistent, at(474));
+        raise(status, kStatusInconsistent, at(tReportID{474}));
     if (isOpen())
         raise(status, kStatusCalibrationAlreadyOpen, {generation_.unit});
     withArea(kSelfCalibrationArea, status, [&] {
         beginCalibration(status);
         if (status.code >= 0)
             calibrate(std::nullopt, status);
-        replaceError(status, kStatusCalibrationFailed, kStatusSelfCalibrationOutOfBounds, at(507));
+        replaceError(status, kStatusCalibrationFailed, kStatusSelfCalibrationOutOfBounds, at(tReportID{507}));
         store(false, status);
         endCalibration(status);
     });
@@ -51,9 +51,9 @@ void tBoardCalibrationManager::restoreExternalCalibration(tStatus2& status) {
 
 void tBoardCalibrationManager::openExternalCalibration(const std::u16string& password, std::uintptr_t& handle,
                                                        tStatus2& status) {
-    checkPassword(password, 187, status);
+    checkPassword(password, tReportID{187}, status);
     if (isOpen())
-        raise(status, kStatusCalibrationAlreadyOpen, at(173));
+        raise(status, kStatusCalibrationAlreadyOpen, at(tReportID{173}));
     holdEEPROM(kExternalCalibrationArea, status);
     if (status.code < 0)
         return;
@@ -70,12 +70,13 @@ void tBoardCalibrationManager::adjustWithReference(f64 volts, tStatus2& status) 
     const nSylRLP100::tVoltageSpan& accepted = getRecord().reference;
     if (!(volts >= accepted.low && volts <= accepted.high))
         raise(status, kStatusReferenceOutOfRange,
-              tReport().add(kItemLowLimit, accepted.low).add(kItemHighLimit, accepted.high), at(590));
+              tReport().add(kItemLowLimit, accepted.low).add(kItemHighLimit, accepted.high),
+              at(tReportID{590}));
     runtimes_->eeprom.setArea(kExternalCalibrationArea, status);
     beginCalibration(status);
     if (status.code >= 0)
         calibrate(volts, status);
-    replaceError(status, kStatusCalibrationFailed, kStatusAdjustmentOutOfBounds, at(616));
+    replaceError(status, kStatusCalibrationFailed, kStatusAdjustmentOutOfBounds, at(tReportID{616}));
     adjustment_ = status.code >= 0 ? tAdjustment::kSucceeded : tAdjustment::kFailed;
     undoOnError(status, [this](tStatus2& own) { endCalibration(own); });
 }
@@ -83,7 +84,7 @@ void tBoardCalibrationManager::adjustWithReference(f64 volts, tStatus2& status) 
 // Without an adjustment the board has only been verified, and only the time of that is stored.
 void tBoardCalibrationManager::closeExternalCalibration(u32 action, std::uintptr_t& handle,
                                                         tStatus2& status) {
-    if (!closeHandle(handle, at(207), status))
+    if (!closeHandle(handle, at(tReportID{207}), status))
         return;
     if (action == nKvCalMgr100::kCloseAndCommit && adjustment_ != tAdjustment::kFailed) {
         runtimes_->eeprom.setArea(kExternalCalibrationArea, status);
@@ -153,32 +154,36 @@ void tBoardCalibrationManager::releaseRuntimes(tStatus2& status) {
 // An item that each area of the EEPROM has. The value 0 means that there was no calibration yet.
 struct tBoardCalibrationManager::tBookEntry {
     struct tMissing {
-        i32 code, line;
+        i32 code;
+        tReportID id;
     };
     u32 item;
     tMissing missing[2];  // the error for a 0, by the application's number of the area
-    i32 wrongAreaLine;
+    tReportID wrongArea;
 };
 
 u64 tBoardCalibrationManager::readBookEntry(const tBookEntry& entry, u32 size, u32 area, tStatus2& status) {
     constexpr u32 kAreas[] = {kSelfCalibrationArea, kExternalCalibrationArea};
     u64 value = 0;
     if (area >= std::size(kAreas)) {
-        raise(status, kStatusNoSuchItem, at(entry.wrongAreaLine));
+        raise(status, kStatusNoSuchItem, at(entry.wrongArea));
         return value;
     }
     withArea(kAreas[area], status, [&] {
         runtimes_->eeprom.readFixedItem(tEEPROMPath::kCached, entry.item, bytesOf(value).first(size), status);
     });
     if (value == 0)
-        raise(status, entry.missing[area].code, at(entry.missing[area].line));
+        raise(status, entry.missing[area].code, at(entry.missing[area].id));
     return status.code >= 0 ? value : 0;
 }
 
 void tBoardCalibrationManager::getCalibrationTime(tHostTimeAbsolute& time, u32 area, tStatus2& status) {
-    constexpr tBookEntry kTime{kCalibrationTimeItem,
-                               {{kStatusNoSelfCalibrationTime, 254}, {kStatusNoExternalCalibrationTime, 263}},
-                               268};
+    constexpr tBookEntry kTime{
+        .item = kCalibrationTimeItem,
+        .missing = {{kStatusNoSelfCalibrationTime, tReportID{254}},
+                    {kStatusNoExternalCalibrationTime, tReportID{263}}},
+        .wrongArea = tReportID{268},
+    };
     const u64 seconds = readBookEntry(kTime, generation_.timeSize, area, status);
     time = tHostTimeAbsolute::fromCount(static_cast<i64>(seconds), kTimeSeconds, &status.code);
 }
@@ -191,28 +196,30 @@ void tBoardCalibrationManager::writeTime(tStatus2& status) {
 
 f64 tBoardCalibrationManager::getCalibrationTemperature(u32 area, tStatus2& status) {
     constexpr tBookEntry kTemperature{
-        kCalibrationTemperatureItem,
-        {{kStatusNoSelfCalibrationTemperature, 305}, {kStatusNoExternalCalibrationTemperature, 315}},
-        320};
+        .item = kCalibrationTemperatureItem,
+        .missing = {{kStatusNoSelfCalibrationTemperature, tReportID{305}},
+                    {kStatusNoExternalCalibrationTemperature, tReportID{315}}},
+        .wrongArea = tReportID{320},
+    };
     const u64 stored = readBookEntry(kTemperature, sizeof(u32), area, status);
     return status.code >= 0 ? toDegrees(static_cast<u32>(stored), status) : 0;
 }
 
-void tBoardCalibrationManager::checkPassword(const std::u16string& password, i32 line, tStatus2& status) {
+void tBoardCalibrationManager::checkPassword(const std::u16string& password, tReportID id, tStatus2& status) {
     withArea(kExternalCalibrationArea, status, [&] {
         for (const u32 item : {kPasswordItem, kSecondPasswordItem})
             if (runtimes_->eeprom.readStringItemCached(item, kStringItemUnits, status) == password)
                 return;
-        raise(status, kStatusWrongPassword, at(line));
+        raise(status, kStatusWrongPassword, at(id));
     });
 }
 
 void tBoardCalibrationManager::changePassword(const std::u16string& oldPassword,
                                               const std::u16string& newPassword, tStatus2& status) {
     if (newPassword.size() >= kStringItemUnits)
-        raise(status, kStatusPasswordTooLong, at(346));
+        raise(status, kStatusPasswordTooLong, at(tReportID{346}));
     withArea(kExternalCalibrationArea, status, [&] {
-        checkPassword(oldPassword, 384, status);
+        checkPassword(oldPassword, tReportID{384}, status);
         whileWritable(kWithChildren, status,
                       [&] { runtimes_->eeprom.writeStringItem(kPasswordItem, newPassword, status); });
     });
@@ -231,7 +238,7 @@ void tBoardCalibrationManager::setUserInformation(const std::u16string& text, tS
                       [&] { runtimes_->eeprom.writeStringItem(kUserInformationItem, text, status); });
     });
     if (text.size() > kStringItemUnits)
-        raise(status, kWarningUserInformationCut, at(445));
+        raise(status, kWarningUserInformationCut, at(tReportID{445}));
 }
 
 // ---- Holding the board. Holds nest, and each gives back only what it took

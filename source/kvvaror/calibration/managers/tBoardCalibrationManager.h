@@ -90,7 +90,7 @@ class tBoardCalibrationManager : public tBaseVaroCalibrationManager {
     void writeTime(tStatus2& status);
     struct tBookEntry;
     u64 readBookEntry(const tBookEntry& entry, u32 size, u32 area, tStatus2& status);
-    void checkPassword(const std::u16string& password, i32 line, tStatus2& status);
+    void checkPassword(const std::u16string& password, tReportID id, tStatus2& status);
 
     void holdEEPROM(u32 area, tStatus2& status);
     void releaseEEPROM(tStatus2& status);
@@ -98,7 +98,7 @@ class tBoardCalibrationManager : public tBaseVaroCalibrationManager {
     void whileWritable(tWriteScope scope, tStatus2& status, tJob<> job);
     void suspendRouting(tStatus2& status);
     void resumeRouting(tStatus2& status);
-    nKvDiag100::tOrigin at(i32 line) const { return {generation_.unit, line}; }
+    nKvDiag100::tOrigin at(tReportID id) const { return {generation_.unit, id}; }
 
     const tGeneration generation_;
     std::unique_ptr<nKvRt120::tDriverProxy> proxy_;

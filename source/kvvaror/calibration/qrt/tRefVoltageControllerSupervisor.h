@@ -11,7 +11,7 @@ inline constexpr tPlainControl<nSylP100::tRefVoltageController> kRefVoltageContr
     {nKvRt100::kControlUncommit, {}, kPlainResourceLinked},
 };
 inline constexpr tPlainTraits<nSylP100::tRefVoltageController> kRefVoltageTraits{
-    "tRefVoltageControllerSupervisor", 0, 0, kRefVoltageControls};
+    .unit = "tRefVoltageControllerSupervisor", .controls = kRefVoltageControls};
 
 // The board's end of tRefVoltageManager, for one controller.
 class tRefVoltageControllerSupervisor final

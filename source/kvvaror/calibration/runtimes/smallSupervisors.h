@@ -8,7 +8,7 @@
 // The board's end of the small runtime managers. They take none of the standard control codes.
 namespace nSylR100 {
 
-inline constexpr tPlainTraits<nSylP100::iReferenceVoltage> kCalPWMTraits{"tCalPWMSupervisor", 0, 0, {}};
+inline constexpr tPlainTraits<nSylP100::iReferenceVoltage> kCalPWMTraits{.unit = "tCalPWMSupervisor"};
 
 class tCalPWMSupervisor final
     : public tPlainSupervisor<nSylP100::iReferenceVoltage, tCalPWMSettings, kCalPWMTraits> {
@@ -18,7 +18,7 @@ class tCalPWMSupervisor final
 };
 
 inline constexpr tPlainTraits<nSylP100::iTemperatureSensor> kTemperatureSensorTraits{
-    "tTemperatureSensorSupervisor", 0, 0, {}};
+    .unit = "tTemperatureSensorSupervisor"};
 
 class tTemperatureSensorSupervisor final
     : public tPlainSupervisor<nSylP100::iTemperatureSensor, tTemperatureSensorSettings,

@@ -79,7 +79,7 @@ void tTarselBoardCalibrator::run(std::optional<f64> referenceVolts, tStatus2& st
     if (recipe_ == nullptr)
         return;
     if (runtimes_ == nullptr)
-        raise(status, kStatusCalibrationFailed, {"tTarselBoardCalibrator", 61});
+        raise(status, kStatusCalibrationFailed, {"tTarselBoardCalibrator", tReportID{61}});
     tryAllocate(&status.code, [&] {
         tTarselSWCalibrationLib& library = library_.emplace(*runtimes_);
         library.calibrateLinearity(recipe_->linearity, status);

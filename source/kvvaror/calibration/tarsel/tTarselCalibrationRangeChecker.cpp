@@ -9,6 +9,7 @@
 namespace nSylR100 {
 
 using namespace nSylRLP100;
+using nKvDiag100::tReportID;
 using nKvDiag100::tStatus2;
 
 namespace {
@@ -25,7 +26,9 @@ f64 getFullScale(i32 mode, tStatus2& status) {
         case nSylP100::kDACSource5V: return 5;
         case nSylP100::kDACSource2V: return 2;
         case nSylP100::kDACSource1V: return 1;
-        default: raise(status, kStatusCalibrationFailed, {"tTarselCalibrationRangeChecker", 158}); return 0;
+        default:
+            raise(status, kStatusCalibrationFailed, {"tTarselCalibrationRangeChecker", tReportID{158}});
+            return 0;
     }
 }
 

@@ -31,15 +31,15 @@ constexpr auto kOutputMode = kDACSource10V;
 constexpr i32 kFirstOutputCode = -30'000, kLastOutputCode = 30'000, kUnsignedParkCode = 32'700;
 constexpr u32 kOutputSamples = 20'000;
 
-void failCalibration(i32 line, tStatus2& status) {
-    raise(status, kStatusCalibrationFailed, {"tTarselSWCalibrationLib", line});
+void failCalibration(tReportID id, tStatus2& status) {
+    raise(status, kStatusCalibrationFailed, {"tTarselSWCalibrationLib", id});
 }
 
 }  // namespace
 
 f64 tLinearityTable::linearize(f64 code, tStatus2& status) const {
     if (measured.empty()) {
-        failCalibration(1343, status);
+        failCalibration(tReportID{1343}, status);
         return code;
     }
     if (code < measured.front())
@@ -49,7 +49,7 @@ f64 tLinearityTable::linearize(f64 code, tStatus2& status) const {
             return std::lerp(ideal[i], ideal[i + 1], (code - measured[i]) / (measured[i + 1] - measured[i]));
     if (code >= measured.back())
         return code + ideal.back() - measured.back();
-    failCalibration(1381, status);
+    failCalibration(tReportID{1381}, status);
     return code;
 }
 
@@ -112,7 +112,7 @@ void tLib::measureReference(f64 knownVolts, u32 samples, tStatus2& status) {
     const f64 ground = read(kPointGround, kPointGround);
     const f64 known = read(kPointConnector, kPointConnectorReturn);
     if (known == ground)
-        return failCalibration(401, status);
+        return failCalibration(tReportID{401}, status);
     referenceVolts_ = knownVolts / (known - ground) * (reference - ground);
 }
 
@@ -161,9 +161,9 @@ void tLib::storeRangeCoefficients(const tByChannel& gains, const tPWMSweep& swee
                                                 status);
         };
         if (!isAccepted(line.intercept, kOffsetIndex))
-            failCalibration(1029, status);
+            failCalibration(tReportID{1029}, status);
         if (!isAccepted(line.slope, kGainIndex))
-            failCalibration(1035, status);
+            failCalibration(tReportID{1035}, status);
         getLine(channel, range, status) = line;
         writeCoefficient({kCoefficient1, kInputSection, channel, range}, line.slope, status);
         writeCoefficient({kCoefficient0, kInputSection, channel, range}, line.intercept, status);
@@ -241,16 +241,17 @@ tLib::tCubic tLib::getVoltsOfCode(u32 channel, tStatus2& status) {
 
 void tLib::storeOutput(u32 output, const tFittedLine& line, i32 source, tStatus2& status) {
     constexpr struct {
-        i32 gain, offset, fullScale;
-    } kLinesOfOne{1701, 1705, 1709}, kLinesOfAll{1853, 1857, 1861};
-    const auto& lines = source == kPointOwnOutput ? kLinesOfAll : kLinesOfOne;
+        tReportID gain, offset, fullScale;
+    } kOfOne{.gain = tReportID{1701}, .offset = tReportID{1705}, .fullScale = tReportID{1709}},
+        kOfAll{.gain = tReportID{1853}, .offset = tReportID{1857}, .fullScale = tReportID{1861}};
+    const auto& reports = source == kPointOwnOutput ? kOfAll : kOfOne;
     const nSylRLP100::tBoardDescriptor& board = runtimes_.descriptor;
     if (!tChecker::checkAOCoefficient(line.slope, kOutputMode, kGainIndex, board, status))
-        failCalibration(lines.gain, status);
+        failCalibration(reports.gain, status);
     if (!tChecker::checkAOCoefficient(line.intercept, kOutputMode, kOffsetIndex, board, status))
-        failCalibration(lines.offset, status);
+        failCalibration(reports.offset, status);
     if (!tChecker::checkAOFullScale(line, kOutputMode, areOutputsBipolar(), board, status))
-        failCalibration(lines.fullScale, status);
+        failCalibration(reports.fullScale, status);
     writeCoefficient({kCoefficient1, kOutputSection, output, k10V}, line.slope, status);
     writeCoefficient({kCoefficient0, kOutputSection, output, k10V}, line.intercept, status);
 }
@@ -326,7 +327,7 @@ tFittedLine& tLib::getLine(u32 channel, const tScaledRange& range, tStatus2& sta
     for (std::size_t index = 0; index < ranges.size(); ++index)
         if (nSylRLP100::rangesEqual(ranges[index], &range, status))
             return channels_[channel].ranges[index];
-    failCalibration(1424, status);
+    failCalibration(tReportID{1424}, status);
     return channels_[channel].ranges.front();
 }
 

@@ -35,7 +35,7 @@ f64 tAIChannelExpert::clampOrFail(f64 volts, bool clamps, tStatus2& status) cons
         return volts;
     if (clamps)
         return range.getLow(status) <= volts ? range.getHigh(status) : range.getLow(status);
-    raise(status, kStatusValueOutOfRange, {"tAIChannelExpert", 474});
+    raise(status, kStatusValueOutOfRange, {"tAIChannelExpert", tReportID{474}});
     return volts;
 }
 
@@ -93,10 +93,10 @@ nSylP100::tAIChannelEntry tAIChannelExpert::compileChannel(tAISharedValues& shar
 void tAIChannelExpert::checkSharedSettings(tAISharedValues& shared, tStatus2& status) const {
     if (status.code < 0 || crossChannelCheck_.getCoercedValue() == 0 || isScanned())
         return;
-    shared.mechanism.require(mechanism_, status, {"tAIChannelExpert", 683});
-    shared.memoryOnly.require(memoryOnly_, status, {"tAIChannelExpert", 695});
+    shared.mechanism.require(mechanism_, status, {"tAIChannelExpert", tReportID{683}});
+    shared.memoryOnly.require(memoryOnly_, status, {"tAIChannelExpert", tReportID{695}});
     filter_.checkShared(shared.filterEnable, status);
-    shared.condition.require(condition_, status, {"tAIChannelExpert", 711});
+    shared.condition.require(condition_, status, {"tAIChannelExpert", tReportID{711}});
     excitation_.checkShared(shared.excitation, status);
     if (context_.board->aiRecord->hasProgrammableThreshold)
         checkThreshold(shared.threshold, status);
@@ -104,7 +104,7 @@ void tAIChannelExpert::checkSharedSettings(tAISharedValues& shared, tStatus2& st
 }
 
 void tAIChannelExpert::checkThreshold(tSharedValue<u32>& threshold, tStatus2& status) const {
-    threshold.require(threshold_, status, {"tAIChannelExpert", 758});
+    threshold.require(threshold_, status, {"tAIChannelExpert", tReportID{758}});
     const nSylRLP100::tAIFIFORecord& fifo = *context_.board->aiRecord->fifo;
     const u32 limit = fifo.sizeInBytes / fifo.sampleSizeInBytes;
     if (threshold.value > limit)
@@ -115,7 +115,7 @@ void tAIChannelExpert::checkThreshold(tSharedValue<u32>& threshold, tStatus2& st
                   .attribute(kAITransferThreshold)
                   .add(kItemRequestedValue, threshold.value)
                   .add(kItemMaximum, limit),
-              {"tAIChannelExpert", 753});
+              {"tAIChannelExpert", tReportID{753}});
 }
 
 u32 tAIChannelExpert::getAutoZeroCode(tStatus2& status) {
@@ -126,7 +126,7 @@ u32 tAIChannelExpert::getAutoZeroCode(tStatus2& status) {
         if (autoZero_.isUserSet(status) && mode != kNoAutoZero)
             raise(status, kStatusValueOutOfRange,
                   tDiscreteRangeErrorDescription<i32>(mode, kAIAutoZeroMode, kOfInternalChannels),
-                  {"tAIChannelExpert", 36});
+                  {"tAIChannelExpert", tReportID{36}});
         autoZero_.setCoercedValue(kNoAutoZero, status);
         return 0;
     }
@@ -134,7 +134,7 @@ u32 tAIChannelExpert::getAutoZeroCode(tStatus2& status) {
         case kNoAutoZero: return 0;
         case kAutoZero10244: return 1;
         case kAutoZeroEveryScan: return kEveryScanCode;
-        default: raise(status, kStatusInconsistent, {"tAIChannelExpert", 64}); return 0;
+        default: raise(status, kStatusInconsistent, {"tAIChannelExpert", tReportID{64}}); return 0;
     }
 }
 

@@ -12,7 +12,7 @@ void tAICouplingSubExpert::initialize(tVaroAttributeMap& attributes, tStatus2& s
 
 i32 tAICouplingSubExpert::getCode(tStatus2& status) const {
     if (getCoupling() != kCouplingAC && getCoupling() != kCouplingDC)
-        raise(status, kStatusInconsistent, {"tAICouplingSubExpert", 87});
+        raise(status, kStatusInconsistent, {"tAICouplingSubExpert", tReportID{87}});
     return getCoupling() == kCouplingAC;
 }
 
