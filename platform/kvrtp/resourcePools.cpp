@@ -5,6 +5,7 @@
 
 #include "kvdiagp/statusHelpers.h"
 #include "kvhostp/tPlatformClock.h"
+#include "kvrtp/deviceDescription.h"
 #include "kvrtp/supervisors.h"
 
 namespace nKvRt100 {
@@ -14,6 +15,14 @@ namespace {
 std::unique_ptr<iResourceIdentifier> cloneIdentifier(const iResourceIdentifier& identifier,
                                                      nKvDiag100::tStatus2& status) {
     return nKvBroker100::takeAs<iResourceIdentifier>(identifier.clone(&status.code), &status.code);
+}
+
+// The device's pool may have refused already; the error names the device all the same.
+void refuseHeld(const tGeneralIdentifier& identifier, nKvDiag100::tStatus2& status) {
+    raise(status, kStatusHeldByOther);
+    nKvDiag100::tStatus2 dropped;
+    if (status.getDescription() == nullptr)
+        status.setDescription(nKvRt110::tStatus2DescriptionDeviceGUID(identifier.getDeviceGUID(), dropped));
 }
 
 }  // namespace
@@ -195,7 +204,7 @@ iResourcePool* tResourcePool::reserveOne(const tGeneralIdentifier& identifier, i
         return nullptr;
     }
     if (isDeviceHeld(identifier)) {
-        raise(status, kStatusHeldByOther);
+        refuseHeld(identifier, status);
         return nullptr;
     }
     tHold hold{runtime, tKeptChain(identifier.getNextIdentifier(), status)};
@@ -203,7 +212,7 @@ iResourcePool* tResourcePool::reserveOne(const tGeneralIdentifier& identifier, i
         return nullptr;
     iResourcePool* const pool = entry->pool->reserveResource(identifier.getNextIdentifier(), runtime, status);
     if (pool == nullptr) {
-        raise(status, kStatusHeldByOther);
+        refuseHeld(identifier, status);
         return nullptr;
     }
     if (!tryAllocate(&status.code, [&] { entry->holds.push_back(std::move(hold)); })) {

@@ -7,7 +7,7 @@
 
 namespace nKvExpert200 {
 
-using nKvDiag100::tStatus2;
+using nKvDiag100::tStatus2, nKvDiag100::tStatus2Description;
 
 namespace {
 
@@ -61,12 +61,18 @@ tTask::tState tTask::getState() const {
     return isEdited_ && level != kRunning ? kEdited : level;
 }
 
+// The description of an error from interrupt level is a device alone, and cannot look up its name.
 std::u16string tTask::describe(const tStatus2& status) const {
     const std::string_view sentence = describeStatusCode(status.code);
     std::u16string text(sentence.begin(), sentence.end());
     if (!text.empty())
         text += u'\n';
-    return text + status.toString(tDeviceNameTranslator(configuration_.get()));
+    tStatus2 named = status;
+    const nKvDiag100::iStatus2Description* const description = status.getDescription();
+    const nKvBroker100::tGUID* const device = description != nullptr ? description->getDeviceGUID() : nullptr;
+    if (device != nullptr && nKvBroker100::castTo<const tStatus2Description>(description) == nullptr)
+        named.setDescription(tReport().device(*device));
+    return text + named.toString(tDeviceNameTranslator(configuration_.get()));
 }
 
 // ---- Channels

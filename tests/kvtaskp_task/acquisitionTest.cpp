@@ -340,6 +340,13 @@ TEST_P(TaskOnBoard, TellsWhatAnEverydayMistakeIsAbout) {
          },
          kStatusNotSupported, "Channel: level; Channel: DEV1/AI1"},
         {[&] { tTask(u"", status).start(status); }, kStatusInconsistent, "Number of channels: 0"},
+        {[&] {
+             tTask rival(u"", status);
+             rival.createChannel(u"", u"Dev1/ai0", status);
+             rival.start(status);
+             task->start(status);
+         },
+         kStatusHeldByOther, "Device: Dev1"},
     };
     for (const auto& mistake : mistakes) {
         mistake.make();
