@@ -48,8 +48,9 @@ void throwOnError(const tStatus2& status) {
     if (status.code >= 0)
         return;
     const bool wasTooFast = status.code == kStatusFIFOOverflow || status.code == kStatusTooMuchAtOnce;
-    throw std::runtime_error("the acquisition failed. " + nAcquisition::describe(status) +
-                             (wasTooFast ? "\nThis computer can't fetch samples so fast." : ""));
+    throw std::runtime_error(
+        "the acquisition failed. " + nAcquisition::describe(status) +
+        (wasTooFast ? "\nThis computer, or whoever reads the samples, is too slow for this rate." : ""));
 }
 
 void run(const tOptions& options) {

@@ -11,6 +11,17 @@
 #include <filesystem>
 #include <utility>
 
+namespace {
+
+// A link stays a link, also when the file that it names is yet to come.
+std::filesystem::path followLink(const std::filesystem::path& path) {
+    std::error_code isNoLink;
+    const std::filesystem::path target = std::filesystem::read_symlink(path, isNoLink);
+    return isNoLink ? path : path.parent_path() / target;
+}
+
+}  // namespace
+
 tCSVFile::tCSVFile(const std::string& path, u32 channels) : name_(path), channels_(channels) {
     if (path != "-") {
         struct stat present;
@@ -20,7 +31,7 @@ tCSVFile::tCSVFile(const std::string& path, u32 channels) : name_(path), channel
             refuse();
         if (isReplaceable) {
             std::error_code error;
-            place_ = std::filesystem::weakly_canonical(path, error);  // a link stays a link
+            place_ = std::filesystem::weakly_canonical(followLink(path), error);
             if (error) {
                 errno = error.value();
                 refuse();

@@ -45,10 +45,9 @@ std::shared_ptr<tImageFolder> tImageFolder::provide(const nSylRLP100::tBoardDesc
 }
 
 tImageFolder::tImageFolder() {
-    std::error_code error;
-    std::string name = std::filesystem::temp_directory_path(error) / "sylrp-XXXXXX";
-    if (error)
-        throw std::system_error(error, "there is no temporary folder");
+    const char* const chosen = std::getenv("TMPDIR");
+    std::string name = chosen != nullptr && *chosen != '\0' ? chosen : "/tmp";
+    name += "/sylrp-XXXXXX";
     if (mkdtemp(name.data()) == nullptr)
         throw std::system_error(errno, std::generic_category(), "can't make " + name);
     root_ = name;

@@ -166,7 +166,10 @@ TEST_F(Acquire, ListsItsOptionsAndEveryBoard) {
     }
 }
 
-TEST_F(Acquire, TellsWhatTheTemporaryFolderHasNoRoomFor) {
+TEST_F(Acquire, TellsWhyItCannotUseTheTemporaryFolder) {
+    EXPECT_EQ(run("--board PCI-R750", "TMPDIR= exec"), 0) << errors;  // none is named
+    EXPECT_EQ(run("--board PCI-R750", "TMPDIR=missing exec"), 2);
+    EXPECT_TRUE(errors.starts_with("acquire: can't make missing/sylrp-")) << errors;
     EXPECT_EQ(run("--board PCI-R750", "ulimit -f 1; exec"), 2);
     EXPECT_TRUE(errors.starts_with("acquire: can't write ./sylrp-")) << errors;
     EXPECT_TRUE(errors.ends_with(": File too large\n")) << errors;
@@ -224,6 +227,14 @@ TEST_F(Acquire, KeepsWhatCameUntilItWasInterrupted) {
     EXPECT_TRUE(output.starts_with(std::to_string(scans) + " scans of 4 channels")) << output;
     EXPECT_TRUE(fs::is_symlink(folder / "link.csv"));
     EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 2);
+}
+
+TEST_F(Acquire, WritesTheNewFileThatALinkNames) {
+    fs::create_directory(folder / "data");
+    fs::create_symlink("data/samples.csv", folder / "link.csv");
+    EXPECT_EQ(run("--csv link.csv"), 0);
+    EXPECT_EQ(countScans(readFile(folder / "data/samples.csv"), 4), 1000u);
+    EXPECT_TRUE(fs::is_symlink(folder / "link.csv"));
 }
 
 TEST_F(Acquire, GoesOnAfterASignalThatItsParentIgnores) {
