@@ -57,6 +57,8 @@ TEST_F(SinglePoint, EachReadGivesTheNextScan) {
             EXPECT_FALSE(tap.isFirstRead());
             EXPECT_NEAR(300, (tPlatformClock::now() - start) / kMillisecond, 1);
             simulated.disarm();
+            EXPECT_EQ(-1, read(tDeadline::kNever));
+            EXPECT_EQ(kStatusRunHasEnded, result.code);
             simulated.ai.uncommitAll(simulated.status);
         }
     }

@@ -279,7 +279,7 @@ u32 tBaseAIImmediateDMATap::readScans(u16* destination, u32 scans, u32 timeout, 
     i32 endCode = 0;
     if (getState() < kCommitted)
         raise(status, kStatusObjectMissing);
-    else if (getState() < kArmed && ring_.hasEnded(endCode) && endCode >= 0)
+    else if (getState() < kArmed && !(ring_.hasEnded(endCode) && endCode < 0))
         nSylRLP100::raiseWithDevice(status, kStatusRunHasEnded, device_);
     if (status.code < 0)
         return 0;
