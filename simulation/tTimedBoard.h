@@ -4,6 +4,7 @@
 #include <bit>
 #include <vector>
 
+#include "kvhostp/threading/tClock.h"
 #include "simulation/blocks/analog/tAnalogTrigger.h"
 #include "simulation/blocks/analog/tScanList.h"
 #include "simulation/blocks/digital/tChassisLink.h"
@@ -73,16 +74,18 @@ class tTimedBoard : public tBoard {
     std::optional<u32> counterChannels_[2];
 
   private:
-    static constexpr u64 kSlice = 1'000'000;  // DMA has its turn at least this often
+    static constexpr u64 kSlice = 1'000'000;      // DMA has its turn at least this often
+    static constexpr u64 kPatience = 50'000'000;  // for a board that catches up with the real clock
     static constexpr u32 kFirstBlock = 0x500, kBlockSize = 0x100;
 
-    u64 advance(u64 now) override;
+    u64 advance(u64 time) override;
     void onSource(u32 code, tEvent event) override;
     void onLine(u32 line, tEvent event) override { port_.onLine(line, event); }
 
     u64 getNext() const;
     void runNext();
     void runUntil(u64 end);
+    bool isTooSlow(u64 time) const;
     void endStall();
     void transfer();
     void transferInput();
@@ -98,7 +101,8 @@ class tTimedBoard : public tBoard {
     std::vector<tDMAChannelBlock> blocks_;
     u64 transferredAt_ = 0;  // analog input
     u64 stallEnd_ = tPlatformClock::kNever;
-    u64 promise_ = 0;  // the last answer of `advance`
+    u64 promise_ = 0;  // the last answer of `advance`, on the board's clock
+    u64 lost_ = 0;     // what the board's clock has left out
 };
 
 template <class Parts>
@@ -118,11 +122,18 @@ tDMAChannelBlock* tTimedBoard<Parts>::findBlock(u32 offset) {
 
 // --- Time
 
+// Everybody else waits while the board catches up. On the real clock, a board that is too slow would have
+// more to catch up at each call than at the last. So its own clock leaves out the time that it cannot follow.
 template <class Parts>
-u64 tTimedBoard<Parts>::advance(u64 now) {
+u64 tTimedBoard<Parts>::advance(u64 time) {
+    u64 now = time - std::min(time, lost_);
     for (u64 next = getNext(); next <= now; next = getNext()) {
         runUntil(std::min(now, next + kSlice));
         transfer();
+        if (isTooSlow(time)) {
+            now = now_;
+            lost_ = tPlatformClock::now() - now;
+        }
     }
     now_ = std::max(now_, now);
     if (trigger_.isStale()) {
@@ -134,7 +145,12 @@ u64 tTimedBoard<Parts>::advance(u64 now) {
     // An early call costs less than a bus that is told of a new time after every word that is read.
     const u64 next = getNextCall();
     promise_ = promise_ > now_ ? std::min(promise_, next) : next;
-    return promise_;
+    return promise_ != tPlatformClock::kNever ? promise_ + lost_ : promise_;
+}
+
+template <class Parts>
+bool tTimedBoard<Parts>::isTooSlow(u64 time) const {
+    return !nKvHostSim::tClock::isVirtualNow() && tPlatformClock::now() > time + kPatience;
 }
 
 template <class Parts>
@@ -263,7 +279,9 @@ u64 tTimedBoard<Parts>::getNextTransfer() const {
         const u64 isDue = samples == 0 ? now_ : timing_.getAI().getTimeOfSamples(samples);
         next = std::max(isDue, transferredAt_ + kSlice);
     }
-    const bool isOtherOn = (inputChannel_ && signals_.getMovingSources() != 0) || outputs_.getDMAChannel() ||
+    // On the real clock the board is called in any case, so that it never has much to catch up.
+    const bool isOtherOn = !nKvHostSim::tClock::isVirtualNow() ||
+                           (inputChannel_ && signals_.getMovingSources() != 0) || outputs_.getDMAChannel() ||
                            correlatedIO_.getInputChannel() || correlatedIO_.getOutputChannel() ||
                            counterChannels_[0] || counterChannels_[1];
     if (isOtherOn && getNext() != tPlatformClock::kNever)

@@ -251,7 +251,7 @@ TEST_F(Acquire, EndsByOneSignalWhileItsReaderHasStopped) {
                 std::this_thread::sleep_for(std::chrono::milliseconds(10));
             std::ofstream(folder / "full") << "yes";
         });
-        const std::string arguments = "--board PCI-R750 --rate 5e4 --scans 1e7 --csv " + std::string(place);
+        const std::string arguments = "--board PCI-R750 --rate 5e5 --scans 1e7 --csv " + std::string(place);
         EXPECT_EQ(runAndSignal("TERM", "-s full", arguments), -SIGTERM) << place;
         EXPECT_EQ(errors.find("acquire:"), std::string::npos) << errors;
         watcher = {};
@@ -262,7 +262,7 @@ TEST_F(Acquire, EndsByOneSignalWhileItsReaderHasStopped) {
 }
 
 TEST_F(Acquire, TidiesUpWhenItsReaderHasGone) {
-    run("--board PCI-R750 --rate 5e4 --scans 1e7 --csv - | head -n 1", "");
+    run("--board PCI-R750 --rate 5e5 --scans 1e7 --csv - | head -n 1", "");
     EXPECT_EQ(output, "scan,ai0,ai1,ai2,ai3\n");
     EXPECT_EQ(errors, "");
     EXPECT_TRUE(fs::is_empty(folder));
