@@ -37,7 +37,7 @@ TEST(Identifiers, ComeOutOfAStreamAsTheyWentIn) {
     nKvDiag100::tStatus2 status;
     nSylR100::tTarselLineFilterIdentifier filters;
     filters.setDeviceId(nKvRt100::tGUIDIdentifier(guid), status);
-    filters.setFilter(3, 0, 2, status);
+    filters.setFilter(3, nSylP100::kFilteredPFI, nSylP100::kMediumFilter, status);
     expectRoundTrip(filters);
     expectRoundTrip(tVaro_GUIDIdentifier(guid));
     expectRoundTrip(nKvDigR100::tCNDXMaskedIdentifier(0x18, 1));

@@ -9,6 +9,7 @@
 #include "support/loadedModule.h"
 
 using namespace nKvBroker100;
+using namespace nSylP100;
 using namespace nSylR100;
 
 namespace {
@@ -201,11 +202,11 @@ TEST(settings, valuesThatTravelInAnOrderOfTheirOwn) {
     EXPECT_NE(describe(write(tap)).find("8:4 8:3 8:2 8:1 8:1"), std::string::npos);
 
     tTarselLineFilterSettings filters;
-    filters.lineFilters = {{3, 2, 0}, {1, 1, 1}};
+    filters.lineFilters = {{3, kMediumFilter}, {1, kSmallFilter, kFilteredTriggers}};
     const std::vector<u8> bytes = write(filters);
     EXPECT_EQ(describe(bytes), expand("- ID 8:2 8:0 8:3 8:2 8:1*3"));
     tTarselLineFilterSettings target;
-    target.lineFilters = {{5, 1, 0}};
+    target.lineFilters = {{5, kSmallFilter}};
     tBufferObjectReader reader(bytes);
     target.readExternal(reader, nullptr);
     EXPECT_EQ(target.lineFilters.size(), 3u) << "the entries read join the one that stood there";
@@ -237,9 +238,9 @@ TEST(settings, aLineFilterIdentifierComparesDeviceAndLines) {
     tTarselLineFilterIdentifier a, b;
     a.setDeviceId(one, status);
     b.setDeviceId(one, status);
-    a.setFilter(3, 0, 2, status);
+    a.setFilter(3, kFilteredPFI, kMediumFilter, status);
     EXPECT_FALSE(a.equalTo(b));
-    b.setFilter(3, 0, 2, status);
+    b.setFilter(3, kFilteredPFI, kMediumFilter, status);
     b.setFilter(0, 2, 1, status);  // no such group
     EXPECT_TRUE(a.equalTo(b));
     b.setDeviceId(other, status);
@@ -248,10 +249,10 @@ TEST(settings, aLineFilterIdentifierComparesDeviceAndLines) {
 
     const std::vector<u8> before = write(a);
     EXPECT_EQ(status.code, 0);
-    a.setFilter(16, 0, 1, status);
+    a.setFilter(16, kFilteredPFI, kSmallFilter, status);
     EXPECT_EQ(status.code, kStatusInconsistent);
     status.clear();
-    a.setFilter(8, 1, 1, status);
+    a.setFilter(8, kFilteredTriggers, kSmallFilter, status);
     EXPECT_EQ(status.code, kStatusInconsistent);
     EXPECT_EQ(write(a), before) << "a line out of range changes nothing";
 

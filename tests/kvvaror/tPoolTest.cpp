@@ -6,6 +6,7 @@
 #include "kvvaror/settings/tTarselLineFilterIdentifier.h"
 #include "support/items.h"
 
+using namespace nSylP100;
 using namespace nSylR100;
 using nKvDiag100::tStatus2;
 
@@ -82,11 +83,12 @@ TEST(tPoolTest, countsWhatASharedStrategyGranted) {
 TEST(tPoolTest, lendsAFilteredLineToAllWhoAgree) {
     tTarselLineFilterResourcePool<int*> pool(&primitive);
     tStatus2 status;
-    auto small = ask(0, 3, 1), large = ask(0, 3, 3), trigger = ask(1, 3, 3);
+    auto small = ask(kFilteredPFI, 3, kSmallFilter), large = ask(kFilteredPFI, 3, kLargeFilter),
+         trigger = ask(kFilteredTriggers, 3, kLargeFilter);
     EXPECT_NE(pool.reserve(&small, status), 0u);
     EXPECT_NE(pool.reserve(&small, status), 0u);
     EXPECT_NE(pool.reserve(&trigger, status), 0u);
-    large.setFilter(7, 1, 2, status);
+    large.setFilter(7, kFilteredTriggers, kMediumFilter, status);
     EXPECT_EQ(pool.reserve(&large, status), 0u);
     EXPECT_EQ(status.code, kStatusFilterWidthInUse);
     const auto* report = nKvBroker100::castTo<nKvDiag100::tStatus2Description>(status.getDescription());

@@ -27,10 +27,22 @@ enum tDACSource : i32 {
 // When a DAC takes its next value.
 enum tDACUpdateMode : i32 { kDACUpdateAtOnce, kDACUpdateFromFIFO, kDACUpdateByClock };
 
+enum tDACPolarity : i32 { kDACUnipolar = 0, kDACBipolar = 1 };
+
+enum tAOStopMode : i32 { kAOEndsWithLastBuffer = 0, kAORunsOn = 1 };
+
+// When the FIFO asks for samples.
+enum tAORequestCondition : i32 {
+    kAORequestWhenEmpty = 0,
+    kAORequestBelowHalf = 1,
+    kAORequestUnlessFull = 2,
+    kAORequestBelowHalfUntilFull = 3,
+};
+
 struct tAODACChannelRecord {
     u32 channel = 0;
     tDACUpdateMode updateMode = kDACUpdateAtOnce;
-    i32 polarity = 1;  // 0 unipolar, 1 bipolar
+    tDACPolarity polarity = kDACBipolar;
     i32 reserved = 0;
     tDACSource referenceSource = kDACSource10V;
     tDACSource offsetSource = kDACSourceGround;
@@ -46,7 +58,7 @@ struct tAOTimingRecord {
     u32 firstBufferUpdates = 0;
     u32 laterBufferUpdates = 0;  // 0: every buffer is as long as the first
     u32 buffers = 0;
-    i32 stopMode = 0;  // 0 ends after the last buffer, 1 runs on
+    tAOStopMode stopMode = kAOEndsWithLastBuffer;
     i32 startEdge = 1;
     i32 startSynchronous = 1;
     i32 startOption = 0;
@@ -57,7 +69,7 @@ struct tAOTimingRecord {
     i32 stopOption2 = 0;
     i32 stopOption3 = 0;
     u32 takesSamplesFromFIFO = 1;  // 0: software writes the codes to the DACs
-    i32 requestCondition = 0;      // 0 to 3: when the FIFO asks for samples
+    tAORequestCondition requestCondition = kAORequestWhenEmpty;
     u32 regeneratesFromFIFO = 0;
     std::vector<u32> channels;  // in the order of output
     u32 waitsForPendingWrites = 1;

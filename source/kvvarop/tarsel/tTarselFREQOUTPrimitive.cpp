@@ -7,7 +7,7 @@ using namespace nSylRLP100::nTarsel;
 
 void tTarselFREQOUTPrimitive::setTimebaseSelect(u32 select, tStatus2& status) {
     if (status.code >= 0)
-        isSlow_ = select != 0;
+        isSlow_ = select != kFastFrequencyTimebase;
 }
 
 void tTarselFREQOUTPrimitive::setDivisor(u16 divisor, tStatus2& status) {

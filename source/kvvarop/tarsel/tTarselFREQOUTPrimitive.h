@@ -1,6 +1,7 @@
 #pragma once
 
 #include "kvvarop/tDeviceInfoPrimitive.h"
+#include "kvvarop/tarsel/tarselModes.h"
 #include "kvvarorlp/registers/tTarsel.h"
 
 namespace nSylP100 {
@@ -15,7 +16,7 @@ class tTarselFREQOUTPrimitive final : public tDeviceInfoPrimitive {
         setDeviceInfo(info, status);
     }
 
-    void setTimebaseSelect(u32 select, nKvDiag100::tStatus2& status);  // 0: the fast one
+    void setTimebaseSelect(u32 select, nKvDiag100::tStatus2& status);  // a tFrequencyTimebase
     void setDivisor(u16 divisor, nKvDiag100::tStatus2& status);        // four bits count; 0 is 16
 
     void commit(nKvDiag100::tStatus2& status);

@@ -22,8 +22,8 @@ void tTarselLineFilterPrimitive::setLineFilter(u32 line, u32 filter, u32 group, 
 
 void tTarselLineFilterPrimitive::apply(tStatus2& status) {
     const tGroupGuard guard(map_, kPFIGroup, &status);
-    map_.writeRegister(kPFIFilter, pending_[kPFILines], &status);
-    map_.writeRegister(kXSYNFilter, pending_[kTriggerLines], &status);
+    map_.writeRegister(kPFIFilter, pending_[kFilteredPFI], &status);
+    map_.writeRegister(kXSYNFilter, pending_[kFilteredTriggers], &status);
     map_.synchronize(&status);
 }
 

@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "kvvarop/tarsel/tarselModes.h"
 #include "kvvarorlp/boards/boardDescriptor.h"
 #include "kvvarorlp/registers/tTarsel.h"
 
@@ -10,9 +11,9 @@ namespace nSylP100 {
 // The glitch filters of the PFI and trigger lines. Tasks share it; each sets the lines that it has reserved.
 class tTarselLineFilterPrimitive {
   public:
-    enum tLineGroup : u32 { kPFILines, kTriggerLines, kLineGroups };
+    static constexpr u32 kLineGroups = 2;  // by tFilteredLines
     static constexpr std::array<u32, kLineGroups> kLines{16, 8};
-    static constexpr u32 kFilters = 4;  // none, small, medium, large
+    static constexpr u32 kFilters = kLargeFilter + 1;
 
     tTarselLineFilterPrimitive(nSylRLP100::nTarsel::tTarsel& map, const nSylRLP100::tLineFilterRecord& record)
         : map_(map), fitted_{record.pfiLineCount, record.triggerLineCount} {}

@@ -20,10 +20,10 @@ void tTarselLineFilterIdentifier::setDeviceId(const nKvRt100::tGUIDIdentifier& d
 
 void tTarselLineFilterIdentifier::setFilter(u32 line, u32 lineGroup, u32 filter,
                                             nKvDiag100::tStatus2& status) {
-    if (status.code < 0 || lineGroup > 1)
+    if (status.code < 0 || lineGroup > nSylP100::kFilteredTriggers)
         return;
-    const u32 first = lineGroup == 0 ? 0 : kPFILines;
-    const u32 count = lineGroup == 0 ? kPFILines : kLines - kPFILines;
+    const u32 first = lineGroup == nSylP100::kFilteredPFI ? 0 : kPFILines;
+    const u32 count = lineGroup == nSylP100::kFilteredPFI ? kPFILines : kLines - kPFILines;
     if (line >= count) {
         raise(status, kStatusInconsistent);
         return;
@@ -32,9 +32,9 @@ void tTarselLineFilterIdentifier::setFilter(u32 line, u32 lineGroup, u32 filter,
 }
 
 const u32* tTarselLineFilterIdentifier::filters(u32 lineGroup, nKvDiag100::tStatus2& status) const {
-    if (status.code < 0 || lineGroup > 1)
+    if (status.code < 0 || lineGroup > nSylP100::kFilteredTriggers)
         return nullptr;
-    return filters_.data() + (lineGroup == 0 ? 0 : kPFILines);
+    return filters_.data() + (lineGroup == nSylP100::kFilteredPFI ? 0 : kPFILines);
 }
 
 u32 tTarselLineFilterIdentifier::getHashCode() const {

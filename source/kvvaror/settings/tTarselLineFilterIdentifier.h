@@ -3,13 +3,14 @@
 #include <array>
 
 #include "kvrtp/identifiers.h"
+#include "kvvarop/tarsel/tarselModes.h"
 
 namespace nSylR100 {
 
 // Reserves the filters of single lines of a device. It follows a general identifier in a request.
 class tTarselLineFilterIdentifier : public nKvRt100::iResourceIdentifier {
   public:
-    static constexpr u32 kNotPartOfThis = 4;           // other values: 0 none, 1 small, 2 medium, 3 large
+    static constexpr u32 kNotPartOfThis = 4;           // other values: a tLineFilter
     static constexpr u32 kPFILines = 16, kLines = 24;  // trigger lines follow the PFI lines
 
     tTarselLineFilterIdentifier();

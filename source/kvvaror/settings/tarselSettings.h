@@ -1,5 +1,6 @@
 #pragma once
 
+#include "kvvarop/tarsel/tarselModes.h"
 #include "kvvaror/settings/tSettingsBlock.h"
 
 // Function blocks that only the newer boards have.
@@ -8,7 +9,7 @@ namespace nSylR100 {
 struct tTarselFREQOUTPrimitiveSettings
     : tSettingsBlock<tTarselFREQOUTPrimitiveSettings, tBasePart::kFirst, tEntryCheck::kNone> {
     nKvRt100::tGeneralIdentifier primitiveId;
-    u32 clockSelectFlag = 0;  // 0 the fast timebase, 1 the slow one
+    nSylP100::tFrequencyTimebase clockSelectFlag = nSylP100::kFastFrequencyTimebase;
     u16 divider = 1;
 
     static auto listFields(auto& r) { return fields(r.primitiveId, r.clockSelectFlag, r.divider); }
@@ -36,8 +37,8 @@ struct tChangeDetectionSettings
 
 struct lineFilterEntry {
     u32 line = 0;
-    u32 filter = 0;     // 0 none, 1 small, 2 medium, 3 large
-    u32 lineGroup = 0;  // a tTarselLineFilterPrimitive::tLineGroup
+    nSylP100::tLineFilter filter = nSylP100::kNoFilter;
+    nSylP100::tFilteredLines lineGroup = nSylP100::kFilteredPFI;
 
     static auto listFields(auto& r) { return fields(r.lineGroup, r.line, r.filter); }
 };

@@ -123,7 +123,7 @@ nSylR100::tAO_DACChannelRecord tAORefactorChannelExpert::getDACChannelRecord(
     nSylP100::tDACUpdateMode updateMode) const {
     return {{.channel = number_,
              .updateMode = updateMode,
-             .polarity = range_.isBipolar(),
+             .polarity = range_.isBipolar() ? nSylP100::kDACBipolar : nSylP100::kDACUnipolar,
              .reserved = option307_.getCoercedValue() != 0,
              .referenceSource = range_.reference.getCode(),
              .offsetSource = range_.offset.getCode()},

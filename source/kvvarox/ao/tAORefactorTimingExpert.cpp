@@ -188,7 +188,7 @@ void tAORefactorTimingExpert::fillTimingRecord(const tAOTiming& timing, bool has
     nSylP100::tAOTimingRecord& record = getTimingRecord();
     const u32 perBuffer = getLimits().countsPerBuffer;
     record.updateInterval = isClockExternal() ? 0 : divisor_.getCoercedValue();
-    record.stopMode = timing.sampleMode != kFinite;
+    record.stopMode = timing.sampleMode != kFinite ? nSylP100::kAORunsOn : nSylP100::kAOEndsWithLastBuffer;
     record.stopOption3 = hasBuffer;
     if (timing.sampleMode != kFinite || timing.isSoftwareUpdate || !hasBuffer) {
         record.firstBufferUpdates = record.laterBufferUpdates = perBuffer - 1;

@@ -11,7 +11,8 @@ namespace nSylX100 {
 namespace {
 
 // The request conditions of a FIFO, in the order in which the timing record counts them.
-constexpr i32 kFIFOConditions[]{kRequestOneSample, kRequestHalfFIFO, kRequestWholeFIFO};
+constexpr i32 kFIFOConditions[]{kRequestOneSample, kRequestHalfFIFO,  // by tAORequestCondition
+                                kRequestWholeFIFO};
 
 }  // namespace
 
@@ -250,8 +251,8 @@ void tAOTransferPlan::checkTransferGranule(tStatus2& status) const {
 void tAOTransferPlan::completeTimingRecord(nSylP100::tAOTimingRecord& record) const {
     record.takesSamplesFromFIFO = isBuffered();
     if (isBuffered()) {
-        record.requestCondition =
-            static_cast<i32>(std::ranges::find(kFIFOConditions, getConditionInUse()) - kFIFOConditions);
+        record.requestCondition = static_cast<nSylP100::tAORequestCondition>(
+            std::ranges::find(kFIFOConditions, getConditionInUse()) - kFIFOConditions);
         record.regeneratesFromFIFO = isOnlyOnboard;
     }
     if (device.hasLargeMemory()) {

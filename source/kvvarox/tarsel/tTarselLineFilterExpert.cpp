@@ -3,22 +3,23 @@
 #include <algorithm>
 #include <charconv>
 
-#include "kvvarop/tarsel/tTarselLineFilterPrimitive.h"
 #include "kvvaror/access/driverQueries.h"
 #include "kvvarorlp/values/textConversion.h"
 #include "kvvarox/routes/routeSpecifierStrategy.h"
 
 namespace nSylX100 {
 
+using enum nSylP100::tFilteredLines;
+using enum nSylP100::tLineFilter;
+using nSylP100::tLineFilter;
 using nSylR100::lineFilterEntry;
 
 namespace {
 
-using tFilters = nSylP100::tTarselLineFilterPrimitive;
-
-constexpr u32 kNoFilter = 0;
-constexpr u32 kFilterCodes[]{kNoFilter, 3, 2, 1};  // by position in the board's list of widths
-constexpr const char16_t* kFilterTexts[]{u"No Filter", u"1.25e-007", u"6.425e-006", u"0.00256"};  // by code
+// By position in the board's list of widths.
+constexpr tLineFilter kFilters[]{kNoFilter, kLargeFilter, kMediumFilter, kSmallFilter};
+// By tLineFilter.
+constexpr const char16_t* kFilterTexts[]{u"No Filter", u"1.25e-007", u"6.425e-006", u"0.00256"};
 
 const nSylRLP100::tBoardDescriptor* askForBoard(const tGUID& device, iTaskFacade* task, tStatus2& status) {
     nKvRoute220::iPrimitiveSettingsManager* const owner = castToPrimitiveSettingsManagerOrFail(task, status);
@@ -67,7 +68,7 @@ void tTarselLineFilterExpert::requestFilter(tAttribute<tName>& terminal, tAttrib
         raise(status, kStatusAttributeNotSupported, tReport().device(device_).attribute(unsupported.getID()));
     const bool isEnabled = filterEnable.getValue(status) != 0;
     if (std::optional<lineFilterEntry> wanted = parseFilterLine(terminal.getValue(status), status)) {
-        wanted->filter = isEnabled ? findFilterCode(minimumPulseWidth, status) : kNoFilter;
+        wanted->filter = isEnabled ? findFilter(minimumPulseWidth, status) : kNoFilter;
         record(*wanted, status);
     } else if (isEnabled) {
         raise(status, kStatusLineHasNoFilter);
@@ -93,22 +94,22 @@ std::optional<lineFilterEntry> tTarselLineFilterExpert::parseFilterLine(const tN
 
     const u32 line = getTrailingNumber(localName);
     if (startsWithIgnoreCase(name, u"PFI") && line < record_->pfiLineCount)
-        return lineFilterEntry{.line = line, .lineGroup = tFilters::kPFILines};
+        return lineFilterEntry{.line = line, .lineGroup = kFilteredPFI};
     const bool isTriggerLine = startsWithIgnoreCase(name, u"XSYN") || startsWithIgnoreCase(name, u"PXI_Trig");
     if (isTriggerLine && line < record_->triggerLineCount)
-        return lineFilterEntry{.line = line, .lineGroup = tFilters::kTriggerLines};
+        return lineFilterEntry{.line = line, .lineGroup = kFilteredTriggers};
     return std::nullopt;
 }
 
 // The tolerance is relative: the usual one is nearly as large as the smallest width.
-u32 tTarselLineFilterExpert::findFilterCode(tAttribute<f64>& width, tStatus2& status) const {
+nSylP100::tLineFilter tTarselLineFilterExpert::findFilter(tAttribute<f64>& width, tStatus2& status) const {
     if (!width.isUserSet(status))
         raise(status, kStatusFilterWidthNotSet, tReport().device(device_).attribute(width.getID()));
     const f64 wanted = width.getValue(status);
     for (std::size_t position = 0; position < record_->widths.size(); ++position) {
         const f64 listed = record_->widths[position];
         if (approximatelyEqual(wanted, listed, nSylRLP100::kUsualTolerance * listed))
-            return position < std::size(kFilterCodes) ? kFilterCodes[position] : kNoFilter;
+            return position < std::size(kFilters) ? kFilters[position] : kNoFilter;
     }
     raise(status, kStatusValueOutOfRange, tReport().notInList(width.getID(), wanted, record_->widths));
     return kNoFilter;

@@ -36,7 +36,7 @@ class tTarselLineFilterExpert : public nKvVctR100::iFilterLineManager {
         bool wasCommitted = false;  // a filter of this line was committed, whichever it was
     };
 
-    u32 findFilterCode(tAttribute<f64>& width, tStatus2& status) const;
+    nSylP100::tLineFilter findFilter(tAttribute<f64>& width, tStatus2& status) const;
     void record(const nSylR100::lineFilterEntry& wanted, tStatus2& status);
     void endCompile();
 

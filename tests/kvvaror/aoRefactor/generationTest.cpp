@@ -29,8 +29,10 @@ TEST(Generation, AFiniteRunPutsEveryCodeInItsPlace) {
         tOutputBoard board(model);
         const std::vector<u32> channels =
             model == tModel::kR754 ? std::vector<u32>{1, 0} : std::vector<u32>{3, 0, 2};
-        for (const auto& [way, condition] :
-             {std::pair{kByDMA, 2u}, {kByInterrupt, 0u}, {kByInterrupt, 1u}, {kByInterrupt, 2u}})
+        for (const auto& [way, condition] : {std::pair{kByDMA, kAORequestUnlessFull},
+                                             {kByInterrupt, kAORequestWhenEmpty},
+                                             {kByInterrupt, kAORequestBelowHalf},
+                                             {kByInterrupt, kAORequestUnlessFull}})
             for (const u32 updates : {20'000u, 2u, 13u}) {
                 SCOPED_TRACE(testing::Message()
                              << channels.size() << " x " << updates << ", way " << way << ", " << condition);
@@ -218,7 +220,9 @@ TEST(Generation, ALastRefillThatComesLateIsNoSuccess) {
     tOutputBoard board;
     u32 wholeRuns = 0;
     for (const u32 interval : {7, 10, 15, 30}) {
-        tAOTask task(kDevice, {.way = kByInterrupt, .updates = 3, .interval = interval, .condition = 0});
+        tAOTask task(
+            kDevice,
+            {.way = kByInterrupt, .updates = 3, .interval = interval, .condition = kAORequestWhenEmpty});
         prepare(task, 3);
         for (u64 latency = 0; latency < 3 * 50 * interval; latency += 50) {
             board->setInterruptLatency(latency);
@@ -235,7 +239,8 @@ TEST(Generation, ALastRefillThatComesLateIsNoSuccess) {
 
 TEST(Generation, ALastRefillTellsAFaultOfTheDACFromAnUnderflow) {
     tOutputBoard board;
-    tAOTask task(kDevice, {.way = kByInterrupt, .updates = 4, .interval = 2000, .condition = 0});
+    tAOTask task(kDevice,
+                 {.way = kByInterrupt, .updates = 4, .interval = 2000, .condition = kAORequestWhenEmpty});
     prepare(task, 4);
     board->setInterruptLatency(50'000);
     for (u64 delay = 0; delay < 250'000; delay += 25'000) {
@@ -288,7 +293,7 @@ TEST(Generation, ARefusedCommitLeavesTheEngineUsable) {
     };
     task.timing.timingRecord.channels = {16};
     expectRefusal(kStatusInconsistent);
-    task.timing.timingRecord.stopMode = 2;
+    task.timing.timingRecord.stopMode = nSylP100::tAOStopMode{2};
     expectRefusal(kStatusInconsistent);
     task.timing.refuseCommit = 1;
     expectRefusal(kStatusCommitRefused);

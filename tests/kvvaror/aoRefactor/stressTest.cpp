@@ -50,7 +50,7 @@ TEST(OutputStress, RandomTasksEndAsTheyShould) {
                             .channels = {0, 1, 2, 3},
                             .updates = 2 + below(below(2) == 0 ? 20 : 5000),
                             .interval = 200 + below(200),
-                            .condition = below(3),
+                            .condition = static_cast<nSylP100::tAORequestCondition>(below(3)),
                             .isRegenerating = below(2) == 0};
         std::ranges::shuffle(plan.channels, random);
         plan.channels.resize(1 + below(4));
@@ -66,7 +66,7 @@ TEST(OutputStress, RandomTasksEndAsTheyShould) {
         ASSERT_EQ(input.commit(), 0);
         ASSERT_EQ(input.start(), 0);
         // A FIFO that asks only when it is empty cannot wait for the input's use of the bus.
-        if (plan.way == kByInterrupt && plan.condition == 0)
+        if (plan.way == kByInterrupt && plan.condition == kAORequestWhenEmpty)
             board.time.advance(100 * kMillisecond);
         for (u32 runs = 1 + below(3); runs > 0; --runs) {
             ASSERT_EQ(task.start(), 0);

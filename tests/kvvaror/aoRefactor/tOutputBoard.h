@@ -11,6 +11,7 @@ namespace nSylR100 {
 using nSimulation::tModel;
 using tCodes = std::vector<i32>;
 using enum tAOTask::tWay;
+using enum nSylP100::tAORequestCondition;
 
 inline constexpr tAOTask::tWay kBufferedWays[] = {kByDMA, kByInterrupt};
 inline constexpr tGUID kDevice = tDriverRig::kGUID;

@@ -6,11 +6,13 @@
 namespace nSylR100 {
 namespace {
 
+using namespace nSylP100;
+
 struct tFrequencyTask : tBlockTask<tTarselFREQOUTPrimitiveSettings> {
-    tFrequencyTask(u16 divider, u32 isSlow)
+    tFrequencyTask(u16 divider, tFrequencyTimebase timebase)
         : tBlockTask("FREQ OUT", "nSylR100::tTarselFREQOUTPrimitiveSupervisor") {
         settings.divider = divider;
-        settings.clockSelectFlag = isSlow;
+        settings.clockSelectFlag = timebase;
     }
     u32 countDoneEvents() {
         u32 count = 0;
@@ -33,10 +35,11 @@ TEST(FrequencyOutput, PulsesFromStartToStopAtEveryCommit) {
         tModel model;
         u32 pin;
         u16 divider;
-        u32 isSlow, stored, pulses;
-    } kCases[] = {{tModel::kR754, 4, 0, 0, 0x9800, 6250},
-                  {tModel::kR784, 6, 16, 0, 0x9800, 6250},
-                  {tModel::kR754, 4, 10, 1, 0xD80A, 100}};
+        tFrequencyTimebase timebase;
+        u32 stored, pulses;
+    } kCases[] = {{tModel::kR754, 4, 0, kFastFrequencyTimebase, 0x9800, 6250},
+                  {tModel::kR784, 6, 16, kFastFrequencyTimebase, 0x9800, 6250},
+                  {tModel::kR754, 4, 10, kSlowFrequencyTimebase, 0xD80A, 100}};
     for (const auto& each : kCases) {
         tSignalRig rig(each.model);
         rig.route({{"FrequencyOutput", "PFI" + std::to_string(each.pin)}});
@@ -44,7 +47,7 @@ TEST(FrequencyOutput, PulsesFromStartToStopAtEveryCommit) {
             rig.time.advance(10 * kMillisecond);
             return rig.board->takePulses(tLines::kPFI, each.pin);
         };
-        tFrequencyTask task(each.divider, each.isSlow);
+        tFrequencyTask task(each.divider, each.timebase);
         ASSERT_EQ(task.reserve(), 0);
         for (const bool isCancelled : {false, true}) {
             ASSERT_EQ(task.control({1}), 0);
@@ -69,7 +72,7 @@ TEST(FrequencyOutput, EndsWithItsTaskOrItsBoard) {
     for (const bool isRemoved : {false, true}) {
         tSignalRig rig;
         rig.route({{"FrequencyOutput", "PFI4"}});
-        tFrequencyTask task(10, 1);
+        tFrequencyTask task(10, kSlowFrequencyTimebase);
         ASSERT_EQ(task.run({1, 2}), 0);
         isRemoved ? void(rig.driver.stop()) : task.release();
         rig.board->takePulses(tLines::kPFI, 4);
@@ -83,7 +86,7 @@ TEST(FrequencyOutput, ClocksAnAcquisition) {
     rig.board->setRamp(true);
     rig.board->connect(tLines::kPFI, 4, tLines::kPFI, 0);
     rig.route({{"FrequencyOutput", "PFI4"}});
-    tFrequencyTask clock(10, 1);
+    tFrequencyTask clock(10, kSlowFrequencyTimebase);
     tAITask input(tAITask::kByInterrupt, 2, 100);
     input.engine.scanStart = {1, 0, -1, -1};
     ASSERT_EQ(input.bringUp() | input.commit() | input.start(), 0);
@@ -98,17 +101,17 @@ TEST(LineFilter, LetsPassWhatLastsLongEnough) {
         lineFilterEntry entry;
         u32 source, offset, stored;
         u64 tooShort, longEnough;
-    } kCases[] = {{{3, 2, 0}, 4, 0x0B0, 0x80, 1000, 10'000},
-                  {{3, 1, 0}, 4, 0x0B0, 0x40, 100, 125},
-                  {{7, 3, 1}, 27, 0x0B4, 0xC000, 2'550'000, 2'560'000}};
+    } kCases[] = {{{3, kMediumFilter}, 4, 0x0B0, 0x80, 1000, 10'000},
+                  {{3, kSmallFilter}, 4, 0x0B0, 0x40, 100, 125},
+                  {{7, kLargeFilter, kFilteredTriggers}, 27, 0x0B4, 0xC000, 2'550'000, 2'560'000}};
     for (const auto& each : kCases) {
         tSignalRig rig;
         tHeldCounter held(0);
         held.start({.source = each.source, .countUp = 1});
         const auto countBoth = [&] {
             for (const u64 duration : {each.tooShort, each.longEnough})
-                rig.pulse(each.entry.lineGroup == 0 ? tLines::kPFI : tLines::kTrigger, each.entry.line,
-                          duration);
+                rig.pulse(each.entry.lineGroup == kFilteredPFI ? tLines::kPFI : tLines::kTrigger,
+                          each.entry.line, duration);
             return held.counter->read(held.status);
         };
         EXPECT_EQ(countBoth(), 2u);
@@ -121,7 +124,8 @@ TEST(LineFilter, LetsPassWhatLastsLongEnough) {
 
 TEST(LineFilter, IsSharedByTasksThatAgree) {
     tSignalRig rig;
-    tFilterTask first{{3, 1, 0}}, second{{3, 3, 0}, {3, 1, 0}}, third{{1, 2, 0}, {3, 3, 0}}, other{{1, 1, 0}};
+    tFilterTask first{{3, kSmallFilter}}, second{{3, kLargeFilter}, {3, kSmallFilter}},
+        third{{1, kMediumFilter}, {3, kLargeFilter}}, other{{1, kSmallFilter}};
     ASSERT_EQ(first.run({1}) | second.run({1}), 0);
     ASSERT_EQ(third.reserve(), kStatusFilterWidthInUse);
     const std::u16string report = third.status.toString(nKvDiag100::tPlainReportableTranslator());
@@ -133,19 +137,22 @@ TEST(LineFilter, IsSharedByTasksThatAgree) {
     EXPECT_EQ(third.reserve(), kStatusFilterWidthInUse);
 
     // New settings of a reserved task move its hold.
-    second.settings.lineFilters = {{5, 1, 0}};
+    second.settings.lineFilters = {{5, kSmallFilter}};
     EXPECT_EQ(second.run({1}), 0);
     EXPECT_EQ(third.run({1}), 0);
     EXPECT_EQ(rig.getStored(0x0B0), 1 << 10 | 3 << 6 | 2 << 2);
-    second.settings.lineFilters = {{3, 1, 0}};
+    second.settings.lineFilters = {{3, kSmallFilter}};
     EXPECT_EQ(second.apply(), kStatusFilterWidthInUse);
 }
 
 TEST(LineFilter, RefusesWhatTheBoardLacksAndStaysUsable) {
     tSignalRig rig(tModel::kR784);
-    for (const lineFilterEntry& entry : {lineFilterEntry{6, 1, 0}, {16, 1, 0}, {8, 1, 1}, {0, 5, 0}})
-        EXPECT_EQ((tFilterTask{{1, 3, 0}, entry}.run({1})), kStatusInconsistent);
-    EXPECT_EQ((tFilterTask{{5, 3, 0}}.run({1})), 0);
+    for (const lineFilterEntry& entry : {lineFilterEntry{6, kSmallFilter},
+                                         {16, kSmallFilter},
+                                         {8, kSmallFilter, kFilteredTriggers},
+                                         {0, tLineFilter{5}}})
+        EXPECT_EQ((tFilterTask{{1, kLargeFilter}, entry}.run({1})), kStatusInconsistent);
+    EXPECT_EQ((tFilterTask{{5, kLargeFilter}}.run({1})), 0);
     EXPECT_EQ(rig.getStored(0x0B0), 3 << 10) << "nothing of the refused tasks";
 }
 
@@ -153,7 +160,7 @@ TEST(LineFilter, TasksOnDifferentThreadsKeepEachOthersBits) {
     tSignalRig rig;
     const auto filter = [](u32 line) {
         for (u32 round = 0; round < 40; ++round)
-            EXPECT_EQ((tFilterTask{{line, round % 4, 0}}.run({1})), 0);
+            EXPECT_EQ((tFilterTask{{line, tLineFilter{round % 4}}}.run({1})), 0);
     };
     tWorker worker([&] { filter(0); });
     filter(1);
@@ -165,8 +172,8 @@ TEST(SimulatedDevice, HasTheTriggerTheCountersTheOutputAndTheFilters) {
     nKvHostSim::tVirtualTime time;
     tDriverRig driver;
     ASSERT_EQ(driver.start(), 0);
-    EXPECT_EQ(tFrequencyTask(2, 0).run({1, 2, 3, 4}), 0);
-    EXPECT_EQ((tFilterTask{{0, 1, 0}}.run({1, 2, 3, 4})), 0);
+    EXPECT_EQ(tFrequencyTask(2, kFastFrequencyTimebase).run({1, 2, 3, 4}), 0);
+    EXPECT_EQ((tFilterTask{{0, kSmallFilter}}.run({1, 2, 3, 4})), 0);
     EXPECT_EQ(tBlockTask<tAnalogTriggerSettings>("AnalogTrigger", "nSylR100::tBaseAnalogTriggerSupervisor")
                   .run({1, 4100, 4}),
               0);

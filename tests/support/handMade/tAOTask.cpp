@@ -34,9 +34,9 @@ void tAOTask::describeTiming(const nKvBroker100::tGUID& device) {
     record.firstBufferUpdates = plan.updates != 0 ? plan.updates : plan.endlessCount;
     record.laterBufferUpdates = plan.updates != 0 ? 0 : plan.endlessCount;
     record.buffers = plan.updates != 0 ? 1 : plan.endlessCount;
-    record.stopMode = plan.updates == 0;
+    record.stopMode = plan.updates == 0 ? nSylP100::kAORunsOn : nSylP100::kAOEndsWithLastBuffer;
     record.takesSamplesFromFIFO = record.stopOption3 = isBuffered();
-    record.requestCondition = plan.way == kByDMA ? 2 : plan.condition;
+    record.requestCondition = plan.way == kByDMA ? nSylP100::kAORequestUnlessFull : plan.condition;
     record.regeneratesFromFIFO = plan.isOnboardOnly;
     if (isBuffered())
         record.channels = plan.channels;

@@ -26,7 +26,7 @@ class tAOTask {
         u32 updates = 0;     // 0: until it is stopped
         u32 bufferSize = 0;  // updates; 0: as many as the run has
         u32 interval = 200;  // of 20 MHz
-        u32 condition = 1;   // of interrupts
+        nSylP100::tAORequestCondition condition = nSylP100::kAORequestBelowHalf;  // of interrupts
         bool isRegenerating = false, isOnboardOnly = false;
         // Of the board. With a ring, the FIFO is a window of its memory.
         u32 fifoSize = 8191, granularity = 1;  // samples

@@ -9,6 +9,7 @@
 namespace nExpertRig {
 namespace {
 
+using nSylP100::tDACPolarity, nSylP100::tDACSource;
 using nSylRLP100::tAOCapabilityRecord;
 
 constexpr f64 kReferences[]{1, 2, 5, 10}, kOffsets[]{0, 5};
@@ -76,30 +77,35 @@ struct tRangeCase {
     i32 code;
     struct tOutcome {
         f64 minimum, maximum, reference, low, high;
-        i32 polarity, referenceSource, offsetSource;
+        tDACPolarity polarity;
+        tDACSource referenceSource, offsetSource;
         bool operator==(const tOutcome&) const = default;
     } outcome = {};
 };
 
 constexpr std::nullopt_t _ = std::nullopt;
+constexpr tDACPolarity kUni = nSylP100::kDACUnipolar, kBi = nSylP100::kDACBipolar;
+constexpr tDACSource k10V = nSylP100::kDACSource10V, k5V = nSylP100::kDACSource5V,
+                     k2V = nSylP100::kDACSource2V, k1V = nSylP100::kDACSource1V,
+                     kGround = nSylP100::kDACSourceGround;
 // clang-format off
 const tRangeCase kRangeCases[]{
     //                   limits    ref  low high offset        limits   ref  low high  DAC record
     // Nothing given: the narrowest range that holds the limits.
-    {kPlain,            {  0,   0,   _,   _,  _,  _}, 0,      { 0,   0,  1,  -1,  1,  1, 6, 7}},
-    {kPlain,            { -3,   1,   _,   _,  _,  _}, 0,      {-3,   1,  5,  -5,  5,  1, 1, 7}},
-    {kUnipolar,         {  0,   4,   _,   _,  _,  _}, 0,      { 0,   4,  5,   0,  5,  0, 1, 7}},
-    {kUnipolar,         { -1,   2,   _,   _,  _,  _}, 0,      {-1,   2,  2,  -2,  2,  1, 5, 7}},
-    {kUnipolar,         { -1,   2,   _,   0,  _,  _}, 0,      { 0,   2, 10,   0, 10,  0, 0, 7}},
-    {kUnipolar | kFixed,{  1,   2,   _,   _,  _,  _}, 0,      { 1,   2, 10,   0, 10,  0, 0, 7}},
+    {kPlain,            {  0,   0,   _,   _,  _,  _}, 0,      { 0,   0,  1,  -1,  1, kBi,  k1V,  kGround}},
+    {kPlain,            { -3,   1,   _,   _,  _,  _}, 0,      {-3,   1,  5,  -5,  5, kBi,  k5V,  kGround}},
+    {kUnipolar,         {  0,   4,   _,   _,  _,  _}, 0,      { 0,   4,  5,   0,  5, kUni, k5V,  kGround}},
+    {kUnipolar,         { -1,   2,   _,   _,  _,  _}, 0,      {-1,   2,  2,  -2,  2, kBi,  k2V,  kGround}},
+    {kUnipolar,         { -1,   2,   _,   0,  _,  _}, 0,      { 0,   2, 10,   0, 10, kUni, k10V, kGround}},
+    {kUnipolar | kFixed,{  1,   2,   _,   _,  _,  _}, 0,      { 1,   2, 10,   0, 10, kUni, k10V, kGround}},
     {kUnipolar | kFixed,{ -1,   2,   _,   _,  _,  _}, kStatusValueOutOfRange},
     // The reference.
-    {kPlain,            { -8,   8,   5,   _,  _,  _}, 0,      {-5,   5,  5,  -5,  5,  1, 1, 7}},
+    {kPlain,            { -8,   8,   5,   _,  _,  _}, 0,      {-5,   5,  5,  -5,  5, kBi,  k5V,  kGround}},
     {kPlain,            {  1,   8,   5,   _,  _,  _}, kStatusLimitsNeedOtherReferenceOrOffset},
-    {kPlain,            { -8,   1,   5,  -1,  1,  _}, 0,      {-5,   1,  5,  -5,  5,  1, 1, 7}},
-    {kUnipolar,         {  0,   2,   5,   _,  _,  _}, 0,      { 0,   2,  5,   0,  5,  0, 1, 7}},
-    {kUnipolar,         { -1,   2,   5,   _,  _,  _}, 0,      {-1,   2,  5,  -5,  5,  1, 1, 7}},
-    {kUnipolar,         {  0,   2,   5,   0,  _,  _}, 0,      { 0,   2,  5,   0,  5,  0, 1, 7}},
+    {kPlain,            { -8,   1,   5,  -1,  1,  _}, 0,      {-5,   1,  5,  -5,  5, kBi,  k5V,  kGround}},
+    {kUnipolar,         {  0,   2,   5,   _,  _,  _}, 0,      { 0,   2,  5,   0,  5, kUni, k5V,  kGround}},
+    {kUnipolar,         { -1,   2,   5,   _,  _,  _}, 0,      {-1,   2,  5,  -5,  5, kBi,  k5V,  kGround}},
+    {kUnipolar,         {  0,   2,   5,   0,  _,  _}, 0,      { 0,   2,  5,   0,  5, kUni, k5V,  kGround}},
     {kPlain,            {  0,   1,   3,   _,  _,  _}, kStatusValueOutOfRange},
     {kPlain,            {  0,   1,   2,   _,  3,  _}, kStatusValueOutOfRange},
     {kPlain,            {  0,   1,   2,  -3,  _,  _}, kStatusValueOutOfRange},
@@ -107,22 +113,22 @@ const tRangeCase kRangeCases[]{
     {kExternal,         { -9,  -5,   5,   _,  _,  _}, kStatusLimitsNeedOtherReferenceOrOffset},
     {kUnipolar | kFixed,{  0,   1,  10,   _, 11,  _}, kStatusValueOutOfRange},
     // The ends of the range.
-    {kUnipolar,         {  0,   1,   _,   0,  3,  _}, 0,      { 0,   1,  5,   0,  5,  0, 1, 7}},
-    {kPlain,            {  0,   1,   _,  -3,  1,  _}, 0,      { 0,   1,  5,  -5,  5,  1, 1, 7}},
-    {kPlain,            {  0,   1,   _,   _,  2,  _}, 0,      { 0,   1,  2,  -2,  2,  1, 5, 7}},
-    {kPlain,            {  0,   1,   _,  -2,  _,  _}, 0,      { 0,   1,  2,  -2,  2,  1, 5, 7}},
+    {kUnipolar,         {  0,   1,   _,   0,  3,  _}, 0,      { 0,   1,  5,   0,  5, kUni, k5V,  kGround}},
+    {kPlain,            {  0,   1,   _,  -3,  1,  _}, 0,      { 0,   1,  5,  -5,  5, kBi,  k5V,  kGround}},
+    {kPlain,            {  0,   1,   _,   _,  2,  _}, 0,      { 0,   1,  2,  -2,  2, kBi,  k2V,  kGround}},
+    {kPlain,            {  0,   1,   _,  -2,  _,  _}, 0,      { 0,   1,  2,  -2,  2, kBi,  k2V,  kGround}},
     {kPlain,            {  0,   1,   _,   _, 11,  _}, kStatusValueOutOfRange},
-    {kUnipolar | kFixed,{  0,   1,   _,   0,  3,  _}, 0,      { 0,   1, 10,   0, 10,  0, 0, 7}},
-    {kUnipolar | kFixed,{  0,   1,   _,   _,  3,  _}, 0,      { 0,   1, 10,   0, 10,  0, 0, 7}},
+    {kUnipolar | kFixed,{  0,   1,   _,   0,  3,  _}, 0,      { 0,   1, 10,   0, 10, kUni, k10V, kGround}},
+    {kUnipolar | kFixed,{  0,   1,   _,   _,  3,  _}, 0,      { 0,   1, 10,   0, 10, kUni, k10V, kGround}},
     {kUnipolar | kFixed,{  0,   1,   _,  -3,  3,  _}, kStatusValueOutOfRange},
     {kPlain,            {  4,   6,   _,   _,  2,  _}, kStatusLimitsNeedOtherRangeOrOffset},
     {kPlain,            { -6,  -4,   _,   _,  2,  _}, kStatusLimitsNeedOtherRange},
     {kExternal,         { -6,  -4,   _,   _,  2,  _}, kStatusLimitsNeedOtherRangeOrOffset},
     // The offset.
-    {kPlain,            {  4,   7,   _,   _,  _,  5}, 0,      { 4,   7,  2,  -2,  2,  1, 5, 1}},
-    {kUnipolar,         {  5,   7,   _,   _,  _,  5}, 0,      { 5,   7,  2,   0,  2,  0, 5, 1}},
-    {kPlain,            {  0,   9,   2,   _,  _,  5}, 0,      { 3,   7,  2,  -2,  2,  1, 5, 1}},
-    {kUnipolar,         {  5,   6,   2,   _,  _,  5}, 0,      { 5,   6,  2,   0,  2,  0, 5, 1}},
+    {kPlain,            {  4,   7,   _,   _,  _,  5}, 0,      { 4,   7,  2,  -2,  2, kBi,  k2V,  k5V}},
+    {kUnipolar,         {  5,   7,   _,   _,  _,  5}, 0,      { 5,   7,  2,   0,  2, kUni, k2V,  k5V}},
+    {kPlain,            {  0,   9,   2,   _,  _,  5}, 0,      { 3,   7,  2,  -2,  2, kBi,  k2V,  k5V}},
+    {kUnipolar,         {  5,   6,   2,   _,  _,  5}, 0,      { 5,   6,  2,   0,  2, kUni, k2V,  k5V}},
     {kPlain,            {  0,   1,   _,   _,  _,  3}, kStatusValueOutOfRange},
     {kPlain,            { -6,   1,   _,   _,  _,  5}, kStatusLimitsNeedOtherOffset},
     {kExternal,         { -6,   1,   _,   _,  _,  5}, kStatusLimitsNeedOtherOffsetOrReference},

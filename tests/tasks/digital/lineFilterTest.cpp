@@ -6,6 +6,8 @@
 namespace nTest {
 namespace {
 
+using namespace nSylP100;
+
 constexpr f64 kSmall = 1.25e-07, kMedium = 6.425e-06, kLarge = 0.00256;
 
 // Stands in for a counter expert, in an acquisition that PFI3 starts.
@@ -95,7 +97,10 @@ TEST_P(LineFilter, OnlyALongPulseStartsTheAcquisition) {
 TEST_P(LineFilter, LinesOfBothKindsShareTheirNumbers) {
     compile(
         {{u"PFI3", kSmall}, {u"XSYN3", kLarge}, {u"pfi3", kSmall}, {u"PXI_Trig7", kSmall}, {u"PFI0", 0.0}});
-    EXPECT_EQ(getFilters(), (tFilters{{0, 3, 1}, {1, 3, 3}, {1, 7, 1}, {0, 0, 0}}));
+    EXPECT_EQ(getFilters(), (tFilters{{kFilteredPFI, 3, kSmallFilter},
+                                      {kFilteredTriggers, 3, kLargeFilter},
+                                      {kFilteredTriggers, 7, kSmallFilter},
+                                      {kFilteredPFI, 0, kNoFilter}}));
     EXPECT_TRUE(isStartedBy(kMicrosecond));
 
     set(kStartTriggerDigitalSource, GetParam() == "R754" ? u"PXI_Trig3" : u"XSYN3");
@@ -128,7 +133,7 @@ TEST_P(LineFilter, CountersMustAgreeInEveryCompile) {
     expectError(kStatusFilterWidthsDisagree,
                 {kItemDevice, kItemTerminal, kItemRequestedValue, kItemCurrentValue}, "1.25e-007");
     compile({{u"PFI3", kLarge}, {u"PFI3", kLarge}});
-    EXPECT_EQ(getFilters(), (tFilters{{0, 3, 3}}));
+    EXPECT_EQ(getFilters(), (tFilters{{kFilteredPFI, 3, kLargeFilter}}));
     for (const f64 first : {kLarge, kSmall}) {
         compile({{u"PFI3", first}, {u"PFI3", kMedium}});
         expectError(kStatusFilterWidthInUse,
@@ -137,7 +142,7 @@ TEST_P(LineFilter, CountersMustAgreeInEveryCompile) {
     compile({{u"PFI3", kSmall}, {u"PFI4", 1.0}});  // fails for another reason
     EXPECT_EQ(takeCode(), kStatusValueOutOfRange);
     compile({{u"PFI3", kMedium}});
-    EXPECT_EQ(getFilters(), (tFilters{{0, 3, 2}}));
+    EXPECT_EQ(getFilters(), (tFilters{{kFilteredPFI, 3, kMediumFilter}}));
 }
 
 TEST_P(LineFilter, RefusesWhatTheBoardLacks) {

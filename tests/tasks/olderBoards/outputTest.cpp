@@ -40,7 +40,7 @@ TEST(OutputOnDemand, AVoltageStaysUntilTheDriverStartsAnew) {
         EXPECT_EQ(task->uncommit(), 0);
 
         task->dacs.channels[1].record.referenceSource = nSylP100::kDACSource5V;
-        task->dacs.channels[1].record.polarity = 0;
+        task->dacs.channels[1].record.polarity = nSylP100::kDACUnipolar;
         EXPECT_EQ(task->apply(), 0);
         EXPECT_EQ(task->commit(), kStatusInconsistent);
         task.reset();
@@ -171,7 +171,8 @@ TEST_P(tBufferedOutput, AFiniteRunPutsEveryCodeInItsPlace) {
 
 // The last sample of these has a word to itself.
 TEST_P(tBufferedOutput, AnOddRunEndsWithItsLastSampleUnderEveryRequestCondition) {
-    for (const u32 condition : {0, 1, 2})
+    for (const auto condition :
+         {nSylP100::kAORequestWhenEmpty, nSylP100::kAORequestBelowHalf, nSylP100::kAORequestUnlessFull})
         for (const u32 updates : {3, 2047, 2049, 3999}) {
             SCOPED_TRACE(testing::Message() << updates << ", condition " << condition);
             const auto task =

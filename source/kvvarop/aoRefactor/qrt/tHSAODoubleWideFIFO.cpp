@@ -76,10 +76,9 @@ void tHSAODoubleWideFIFO::clearAndPrime(tStatus2& status) {
 // A FIFO that is not full has room for one sample, and a store brings two. So where each update takes an odd
 // number of samples, the FIFO asks for more no sooner than when it is below half full.
 void tHSAODoubleWideFIFO::commitFIFO(tStatus2& status) {
-    constexpr u32 kWhileBelowHalf = 1;
     u32 request = nTranslators::kAOFIFOMode(record_->requestCondition, status);
     if (dmaChannel_ == kNoChannel && record_->padsOddScans == 0 && record_->channels.size() % 2 != 0)
-        request = std::min(request, kWhileBelowHalf);
+        request = std::min(request, u32{kAORequestBelowHalf});
     maps_.chip->setField(kAOFIFORequest, request, &status);
     maps_.chip->setField(kAOFIFORepeats, record_->regeneratesFromFIFO, &status);
     routeRequests(status);

@@ -23,7 +23,7 @@ void tHSAO_DAC::commit(tStatus2& status) {
     programChannel(status);
     reportCounterDMA(kWarningCounter1UsesDMA, status);
     trims_.applyCalibration(kSelfCalibrationArea, channel_,
-                            settings_.polarity == 1 ? &nSylRLP100::k10V : &kUnipolar, 0, 0, status);
+                            settings_.polarity == kDACBipolar ? &nSylRLP100::k10V : &kUnipolar, 0, 0, status);
     undoOnError(status, [this](tStatus2& own) { uncommit(own); });
 }
 

@@ -78,9 +78,9 @@ void tQRT_AO_FIFO::beginSamples() {
     const tAOTimingRecord& record = *record_;
     const u64 later = record.laterBufferUpdates != 0 ? record.laterBufferUpdates : record.firstBufferUpdates;
     const u64 updates = record.firstBufferUpdates + later * (record.buffers - 1);
-    samplesToEnd_ = record.regeneratesFromFIFO != 0 ? 0
-                    : record.stopMode == 0          ? updates * record.channels.size()
-                                                    : std::numeric_limits<u64>::max();
+    samplesToEnd_ = record.regeneratesFromFIFO != 0            ? 0
+                    : record.stopMode == kAOEndsWithLastBuffer ? updates * record.channels.size()
+                                                               : std::numeric_limits<u64>::max();
     waitingSample_.reset();
 }
 

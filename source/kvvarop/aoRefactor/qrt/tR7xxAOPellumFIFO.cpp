@@ -102,7 +102,8 @@ void tR7xxAOPellumFIFO::takeSizes(tStatus2& status) {
     const u32 half =
         hasOwn ? record.halfWindow / entry : std::min(window_.halfLevelInBytes / entry, size / 2);
     const u64 total = record.totalBytes / entry + (record.totalBytes % entry != 0);
-    const bool hasTotal = record.takesSamplesFromFIFO != 0 && (record.stopMode == 0 || regenerates);
+    const bool hasTotal =
+        record.takesSamplesFromFIFO != 0 && (record.stopMode == kAOEndsWithLastBuffer || regenerates);
     // With any of these the ring would put out what was never written, or overwrite what still waits.
     if (size == 0 || size > memory_ || half > size ||
         (hasTotal && (total == 0 || (regenerates && total > size))))
@@ -110,7 +111,7 @@ void tR7xxAOPellumFIFO::takeSizes(tStatus2& status) {
     if (status.code < 0)
         return;
     size_ = size;
-    requestLevel_ = record.requestCondition == 0 ? 0 : half;
+    requestLevel_ = record.requestCondition == kAORequestWhenEmpty ? 0 : half;
     // A run that does not repeat in the ring may end with a spare update, which an entry holds.
     const bool takesSpare = total > size && dmaChannel_ != kNoChannel;
     total_ = hasTotal ? std::optional(total + takesSpare) : std::nullopt;

@@ -203,7 +203,10 @@ void tLib::calibrateOutputs(u32 first, u32 count, i32 source, u32 points, tStatu
     std::vector<std::vector<f64>> volts(count, codes);
     for (u32 i = 0; i < count; ++i)
         runtimes_.outputs.configureChannel(
-            {.channel = first + i, .polarity = areOutputsBipolar(), .referenceSource = kOutputMode}, status);
+            {.channel = first + i,
+             .polarity = areOutputsBipolar() ? nSylP100::kDACBipolar : nSylP100::kDACUnipolar,
+             .referenceSource = kOutputMode},
+            status);
     configure(source, kPointOutputGround, k10V, kOutputSamples, count, status);
     if (status.code < 0)
         return;

@@ -8,6 +8,7 @@
 namespace nSylX100 {
 
 using nKvRt100::kControlCommit, nKvRt100::kControlStart, nKvRt100::kControlStop, nKvRt100::kControlUncommit;
+using nSylP100::kFastFrequencyTimebase, nSylP100::kSlowFrequencyTimebase, nSylP100::tFrequencyTimebase;
 
 // ---- Timing
 
@@ -36,8 +37,7 @@ void tTarselFREQOUTTimingExpert::exportUserDesiredValues(iObjectWriter& writer, 
 
 namespace {
 
-constexpr u32 kLargestDivider = 16;  // stored as 0 in the settings block
-enum tFrequencyTimebase : u32 { kFastTimebase = 0, kSlowTimebase = 1 };
+constexpr u32 kLargestDivider = 16;         // stored as 0 in the settings block
 constexpr f64 kTimebaseDivisors[]{2, 200};  // of the master timebase, by tFrequencyTimebase
 
 struct tDivision {
@@ -46,7 +46,7 @@ struct tDivision {
 };
 
 std::optional<tDivision> findDivision(f64 frequency, f64 masterRate) {
-    for (const tFrequencyTimebase timebase : {kFastTimebase, kSlowTimebase}) {
+    for (const tFrequencyTimebase timebase : {kFastFrequencyTimebase, kSlowFrequencyTimebase}) {
         const f64 rate = masterRate / kTimebaseDivisors[timebase];
         const f64 ratio = 1 / frequency * rate;
         if (lessOrApproxEqualTol(1, ratio) && lessOrApproxEqualTol(ratio, kLargestDivider))
@@ -54,9 +54,9 @@ std::optional<tDivision> findDivision(f64 frequency, f64 masterRate) {
                 timebase, std::max(1u, nSylRLP100::clampToInteger<u32>(ratio + nSylRLP100::kUsualTolerance))};
         // A frequency that is too low for the fast timebase and too high for the slow one gets the lowest of
         // the fast one.
-        if (timebase == kFastTimebase && definitelyLess(frequency, rate / kLargestDivider) &&
-            frequency > masterRate / kTimebaseDivisors[kSlowTimebase])
-            return tDivision{kFastTimebase, kLargestDivider};
+        if (timebase == kFastFrequencyTimebase && definitelyLess(frequency, rate / kLargestDivider) &&
+            frequency > masterRate / kTimebaseDivisors[kSlowFrequencyTimebase])
+            return tDivision{kFastFrequencyTimebase, kLargestDivider};
     }
     return std::nullopt;
 }
