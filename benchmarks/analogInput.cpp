@@ -88,7 +88,7 @@ class tAnalogInput : public FIFO {
         }
         ai.frontEnd->isChanged = false;
         ai.engine->setTimingMode(tAITimingMode::kSampleClocked, status);
-        ai.engine->setReferenceTrigger(31, 1, 1, 1, status);
+        ai.engine->setReferenceTrigger(nSylP100::kAIConstantLow, nSylP100::kAIInverted, 1, 1, status);
     }
 
     void arm(tBaseAITap& tap) {

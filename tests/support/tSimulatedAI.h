@@ -92,8 +92,9 @@ struct tSimulatedAI : tStatusHolder {
                                   status);
         engine.setPostTriggerCount(preTriggerScans, status);
         engine.setScanCount(scans, status);
-        engine.setReferenceTrigger(31, 1, kNotSet, kNotSet, status);
-        engine.setStopSource(2, 0, kNotSet, kNotSet, status);  // PFI1, where there is a reference trigger
+        engine.setReferenceTrigger(kAIConstantLow, kAIInverted, kNotSet, kNotSet, status);
+        engine.setStopSource(kAIFromPFI1, kAINotInverted, kNotSet, kNotSet,
+                             status);  // where there is a reference trigger
     }
 
     void arm() { ai.commitAll(status), rearm(); }

@@ -13,6 +13,24 @@ enum class tAITimingMode : i32 {
     kSampleClocked = 3,   // a clock takes the scans, a counter ends the record
 };
 
+// What gives the signal for a step of an acquisition, such as a conversion or the start of a record. Every
+// step can take it from the lines too, by the numbers in the board's topography; of the others it knows some.
+enum tAISource : i32 {
+    kAIOwnSource = 0,  // the step's own counter, or the start command
+    kAIFromPFI0 = 1,
+    kAIFromPFI1 = 2,
+    kAISoftwareStart = 18,
+    kAISoftwareStop = 19,
+    kAISlowTimebase = 19,
+    kAIFromAnalogTrigger = 30,  // of the newer boards
+    kAIConstantLow = 31,
+    kAIByCommand = 32,
+};
+enum tAIPolarity : i32 { kAIUsualPolarity = -1, kAINotInverted = 0, kAIInverted = 1 };
+
+// A coupling of the input, where a board has a choice.
+enum tAICoupling : i32 { kAICoupledDC = 0, kAICoupledAC = 1 };
+
 enum class tAIAcquisitionKind : i32 { kContinuous = 1, kFinite = 2 };
 
 // At which event the engine or a tap wakes the task's timed loop.

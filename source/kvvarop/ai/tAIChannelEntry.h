@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "kvbrokerp/externalFields.h"
+#include "kvvarop/ai/aiModes.h"
 #include "kvvarorlp/boards/inputPoints.h"
 #include "kvvarorlp/values/scaledNumber.h"
 
@@ -17,7 +18,7 @@ struct tAIChannelEntry {
     nSylRLP100::tScaledRange range{{-10, 0}, {10, 0}};
     i32 negativeInput = nSylRLP100::kPointConnector;  // terminals and `tInputPoint`s
     i32 positiveInput = nSylRLP100::kPointGround;
-    i32 coupling = 0;
+    tAICoupling coupling = kAICoupledDC;
     u32 channel = 0;
     u32 filter = 0;
     u32 autoZero = 0;

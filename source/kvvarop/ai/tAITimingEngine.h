@@ -124,7 +124,8 @@ void tAITimingEngine<Chip>::setConvert(nKvDiag100::tStatus2& status) {
     if (settings_.timingMode < tAITimingMode::kOnDemand)
         return;
     set(kFields.convertSource,
-        convert.source == kByCommand ? 0 : check(kTranslators.convertSource, convert.source, status), status);
+        convert.source == kAIByCommand ? 0 : check(kTranslators.convertSource, convert.source, status),
+        status);
     set(kFields.convertPolarity, convert.polarity != 0, status);
 }
 
@@ -137,10 +138,11 @@ void tAITimingEngine<Chip>::setScans(nKvDiag100::tStatus2& status) {
     }
     tSourceGroup start = settings_.scanStart;
     start.source = check(kTranslators.scanStart, start.source, status);
-    if (settings_.internalConvert == 0 && !settings_.startsAtOnce() && settings_.convert.source != 0)
+    if (settings_.internalConvert == 0 && !settings_.startsAtOnce() &&
+        settings_.convert.source != kAIOwnSource)
         start.synchronous = 0;
     tSourceGroup stop = settings_.scanStop;
-    stop.source = stop.source == kByCommand ? 0 : kTranslators.scanStop(stop.source, status);
+    stop.source = stop.source == kAIByCommand ? 0 : kTranslators.scanStop(stop.source, status);
 
     select(kFields.scanStart, start, status);
     select(kFields.scanStop, stop, status);
@@ -257,11 +259,11 @@ void tAITimingEngine<Chip>::hardwareCommit(nKvDiag100::tStatus2& status) {
 template <class Chip>
 void tAITimingEngine<Chip>::loadCounters(nKvDiag100::tStatus2& status) {
     constexpr u32 kReloadOnce = 6;  // each record begins with load register A
-    if (settings_.timingMode >= tAITimingMode::kTriggeredScans && settings_.convert.source == 0 &&
+    if (settings_.timingMode >= tAITimingMode::kTriggeredScans && settings_.convert.source == kAIOwnSource &&
         settings_.internalConvert != 0)
         chip_.loadSI2(settings_.si2LoadA - 1, settings_.si2LoadB - 1, 1, status);
     if (settings_.timingMode == tAITimingMode::kSampleClocked) {
-        if (settings_.scanStart.source == 0)
+        if (settings_.scanStart.source == kAIOwnSource)
             chip_.loadSI(settings_.siLoadA - 1, settings_.siLoadB - 1, settings_.isFinite() ? kReloadOnce : 0,
                          status);
         chip_.loadSC(status);
@@ -284,7 +286,8 @@ void tAITimingEngine<Chip>::arm(nKvDiag100::tStatus2& status) {
     const bool convertsExternally = settings_.convertsExternally();
     const bool isClocked = settings_.timingMode == tAITimingMode::kSampleClocked;
     if (settings_.timingMode == tAITimingMode::kTriggeredScans)
-        select(kFields.recordStart, {kConstantLow, 1, 0, 0}, status);  // a trigger that is true at once
+        select(kFields.recordStart, {kAIConstantLow, kAIInverted, 0, 0},
+               status);  // a trigger that is true at once
     const bool isClockedFromOutside = isClocked && convertsExternally;
     setHoldBits(settings_.timingMode >= tAITimingMode::kTriggeredScans && convertsExternally &&
                     settings_.internalConvert == 1,
@@ -303,7 +306,7 @@ void tAITimingEngine<Chip>::start(nKvDiag100::tStatus2& status) {
     if (status.code < 0)
         return;
     // A record that something else has started may have ended already.
-    if (settings_.recordStart.source == 0)
+    if (settings_.recordStart.source == kAIOwnSource)
         expectRecordEnd();
     switch (settings_.timingMode) {
         case tAITimingMode::kOnDemand: return chip_.strobeConvert(status);

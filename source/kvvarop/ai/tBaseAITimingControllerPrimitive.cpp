@@ -18,13 +18,13 @@ constexpr u32 kAsGiven = 0xFFFFFFFE;
 
 // Sources inside the chip have an edge of their own, whatever the settings say.
 // clang-format off
-constexpr tGroup kConvertSources[]   {{0, 0, 0, 0}, {tTiming::kByCommand, 0, 0, 0}};
-constexpr tGroup kScanStarts[]       {{0, 0, 1, 1}, {tTiming::kSoftwareStart, 0, 1, 1}};
-constexpr tGroup kScanStops[]        {{0, 0, 1, 1}, {tTiming::kByCommand, 0, 1, 1}, {tTiming::kSoftwareStop, 0, 0, 1},
-                                      {tTiming::kConstantLow, kAsGiven, 0, 0}};
-constexpr tGroup kSITimebases[]      {{0, 0, 0, 0}, {tTiming::kSlowTimebase, 0, 0, 0}};
+constexpr tGroup kConvertSources[]   {{0, 0, 0, 0}, {kAIByCommand, 0, 0, 0}};
+constexpr tGroup kScanStarts[]       {{0, 0, 1, 1}, {kAISoftwareStart, 0, 1, 1}};
+constexpr tGroup kScanStops[]        {{0, 0, 1, 1}, {kAIByCommand, 0, 1, 1}, {kAISoftwareStop, 0, 0, 1},
+                                      {kAIConstantLow, kAsGiven, 0, 0}};
+constexpr tGroup kSITimebases[]      {{0, 0, 0, 0}, {kAISlowTimebase, 0, 0, 0}};
 constexpr tGroup kPauseTriggers[]    {{0, 0, 0, 0}};
-constexpr tGroup kRecordStarts[]     {{0, 0, 1, 1}, {tTiming::kConstantLow, 1, 0, 1}};
+constexpr tGroup kRecordStarts[]     {{0, 0, 1, 1}, {kAIConstantLow, 1, 0, 1}};
 constexpr tGroup kRecordReferences[] {{0, 0, 1, 1}};
 // clang-format on
 

@@ -37,13 +37,9 @@ class tBaseAITimingControllerPrimitive {
         virtual void deferredNotify(tBaseAITimingControllerPrimitive&, nKvDiag100::tStatus2&) {}
     };
 
-    // Sources that are no signal. 0 is each group's own: a counter, or the start command.
-    static constexpr u32 kSoftwareStart = 18, kSoftwareStop = 19, kSlowTimebase = 19, kConstantLow = 31,
-                         kByCommand = 32;
-
     static constexpr u32 kNotSet = 0xFFFFFFFF;  // the group's usual value
     struct tSourceGroup {
-        u32 source = 0;
+        u32 source = kAIOwnSource;  // a tAISource
         u32 polarity = 0;
         u32 edge = 0;
         u32 synchronous = 0;
@@ -82,8 +78,12 @@ class tBaseAITimingControllerPrimitive {
             return timingMode == tAITimingMode::kSampleClocked &&
                    acquisitionKind == tAIAcquisitionKind::kFinite;
         }
-        bool startsAtOnce() const { return scanStart.source == 0 || scanStart.source == kSoftwareStart; }
-        bool convertsExternally() const { return convert.source != 0 && convert.source != kByCommand; }
+        bool startsAtOnce() const {
+            return scanStart.source == kAIOwnSource || scanStart.source == kAISoftwareStart;
+        }
+        bool convertsExternally() const {
+            return convert.source != kAIOwnSource && convert.source != kAIByCommand;
+        }
     };
 
     virtual ~tBaseAITimingControllerPrimitive();

@@ -89,8 +89,8 @@ void tTarselSylvarDriver::registerRoutables(tStatus2& status) {
                      .pll = board_->pllRoutable.get(),
                      .counters = board_->counters != nullptr ? &board_->counters->routable : nullptr};
     else  // simulated: no routes, but its readers must know that a scan ends with its last channel
-        board_->device->ai->engine->setReferenceTrigger(tEngine::kConstantLow, 1, tEngine::kNotSet,
-                                                        tEngine::kNotSet, status);
+        board_->device->ai->engine->setReferenceTrigger(nSylP100::kAIConstantLow, nSylP100::kAIInverted,
+                                                        tEngine::kNotSet, tEngine::kNotSet, status);
     using namespace nTopographies;
     const std::string_view terminalSets[] = {
         kSetAI,         descriptor.aoRecord != nullptr ? kSetAO : "",

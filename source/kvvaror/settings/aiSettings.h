@@ -140,14 +140,16 @@ struct tAIScanningFrontEndSettings : tSettingsBlock<tAIScanningFrontEndSettings>
     }
 };
 
-// Source codes, polarities and options are those of the timing engine; -1 leaves the engine's own.
 struct tSourceSetting {
-    i32 source = 0, polarity = -1;
+    nSylP100::tAISource source = nSylP100::kAIOwnSource;
+    nSylP100::tAIPolarity polarity = nSylP100::kAIUsualPolarity;
 
     static auto listFields(auto& r) { return fields(r.source, r.polarity); }
 };
 struct tTriggerSetting {
-    i32 source = 0, polarity = -1, edge = -1, synchronous = -1;
+    nSylP100::tAISource source = nSylP100::kAIOwnSource;
+    nSylP100::tAIPolarity polarity = nSylP100::kAIUsualPolarity;
+    i32 edge = -1, synchronous = -1;  // -1 leaves the engine's own
 
     static auto listFields(auto& r) { return fields(r.source, r.polarity, r.edge, r.synchronous); }
 };

@@ -6,14 +6,17 @@
 namespace nSylP100 {
 namespace {
 
+using namespace nSylRLP100;
+
 struct tInput {
     i32 positive, negative;
-    i32 millivolts;  // that the channels see; the connector has 1 V
+    i32 millivolts;  // that the channels see
 };
+constexpr tInput kConnector{kPointConnector, kPointConnector, 1000};
 
 void expect(tSimulatedAI& simulated, const tInput& input, i32 volts = 10) {
     tAIChannelEntry entry = tSimulatedAI::makeEntry(2);
-    if (input.positive != 0) {
+    if (input.positive != kPointConnector) {
         entry.positiveInput = input.positive;
         entry.negativeInput = input.negative;
     }
@@ -40,18 +43,22 @@ TEST(FrontEnd, ChannelsSeeWhatTheirEntriesSelect) {
     tSimulatedAI r754;
     r754.board->setRamp(false);
     r754.board->setInput(2, 1);
-    for (const tInput& input : {tInput{0, 0, 1000}, {261, 257, 5000}, {257, 257, 0}, {0, 0, 1000}})
+    for (const tInput& input :
+         {kConnector, {kPointReference, kPointGround, 5000}, {kPointGround, kPointGround, 0}, kConnector})
         expect(r754, input);
     for (const i32 volts : {10, 5, 2, 1})
-        expect(r754, {0, 0, volts == 1 ? 999 : 1000}, volts);
+        expect(r754, {kPointConnector, kPointConnector, volts == 1 ? 999 : 1000}, volts);
 }
 
 TEST(FrontEnd, ChannelsOfAnIsolatedBoardAlsoSeeItsOutputs) {
     tSimulatedAI r784(nSimulation::tModel::kR784);
     r784.board->setRamp(false);
     r784.board->setInput(2, 1);
-    for (const tInput& input :
-         {tInput{0, 0, 1000}, {264, 257, 750}, {332, 0, 0}, {261, 257, 5000}, {0, 0, 1000}})
+    for (const tInput& input : {kConnector,
+                                {kPointThermometer, kPointGround, 750},
+                                {kPointOwnOutput, kPointConnector, 0},
+                                {kPointReference, kPointGround, 5000},
+                                kConnector})
         expect(r784, input);
 }
 

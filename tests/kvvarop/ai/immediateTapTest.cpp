@@ -92,7 +92,7 @@ TEST_F(ImmediateTap, ReadsGroupByGroup) {
             frontEnd.getChannels().size() == 2 ? nSylRLP100::kPointNone : nSylRLP100::kPointGround;
         frontEnd.addChannel(entry, status);
     }
-    engine.setReferenceTrigger(19, 0, 0, 0, status);
+    engine.setReferenceTrigger(kAISoftwareStop, kAINotInverted, 0, 0, status);
     startRun(tap);
     fifo.put(12);
     EXPECT_EQ((tSamples{0, 1}), read(1));

@@ -170,7 +170,7 @@ class tAIRig : public testing::Test {
   protected:
     tAIRig() {
         engine.setTimingMode(tAITimingMode::kSampleClocked, status);
-        engine.setReferenceTrigger(31, 1, 0, 0, status);
+        engine.setReferenceTrigger(kAIConstantLow, kAIInverted, 0, 0, status);
         engine.setAcquisitionKind(tAIAcquisitionKind::kFinite, status);
         engine.setScanCount(1000, status);
     }

@@ -11,8 +11,7 @@ namespace {
 
 using nKvDiag100::tStatus2;
 using tBase = nSylP100::tBaseAITimingControllerPrimitive;
-using nSylP100::tAIAcquisitionKind;
-using nSylP100::tAITimingMode;
+using namespace nSylP100;
 using tEngine = nSylP100::tTarselAITimingControllerPrimitive;
 
 constexpr u32 kNotSet = tBase::kNotSet;
@@ -53,18 +52,21 @@ class tTimingEngine : public testing::Test {
 
 TEST_F(tTimingEngine, SourcesInsideTheChipKeepTheirOwnEdge) {
     using tGroup = tBase::tSourceGroup;
+    using tSettings = tBase::tSettings;
     const struct {
         void (tBase::*set)(u32, u32, u32, u32, tStatus2&);
-        tGroup tBase::tSettings::*group;
+        tGroup tSettings::*group;
         tGroup given, stored;
     } cases[] = {
-        {&tBase::setStartTrigger, &tBase::tSettings::scanStart, {18, 1, 0, 0}, {18, 0, 1, 1}},
-        {&tBase::setStartTrigger, &tBase::tSettings::scanStart, {5, kNotSet, kNotSet, kNotSet}, {5, 0, 1, 1}},
-        {&tBase::setStartTrigger, &tBase::tSettings::scanStart, {5, 1, 0, 0}, {5, 1, 0, 0}},
-        {&tBase::setReferenceTrigger, &tBase::tSettings::scanStop, {31, 7, 1, 1}, {31, 7, 0, 0}},
-        {&tBase::setReferenceTrigger, &tBase::tSettings::scanStop, {19, 1, 1, 0}, {19, 0, 0, 1}},
-        {&tBase::setSampleClock, &tBase::tSettings::recordStart, {31, 0, 1, 0}, {31, 1, 0, 1}},
-        {&tBase::setStopSource, &tBase::tSettings::recordReference, {0, 1, 0, 0}, {0, 0, 1, 1}},
+        // clang-format off
+        {&tBase::setStartTrigger,     &tSettings::scanStart,       {kAISoftwareStart, 1, 0, 0},    {kAISoftwareStart, 0, 1, 1}},
+        {&tBase::setStartTrigger,     &tSettings::scanStart,       {5, kNotSet, kNotSet, kNotSet}, {5, 0, 1, 1}},
+        {&tBase::setStartTrigger,     &tSettings::scanStart,       {5, 1, 0, 0},                   {5, 1, 0, 0}},
+        {&tBase::setReferenceTrigger, &tSettings::scanStop,        {kAIConstantLow, 7, 1, 1},      {kAIConstantLow, 7, 0, 0}},
+        {&tBase::setReferenceTrigger, &tSettings::scanStop,        {kAISoftwareStop, 1, 1, 0},     {kAISoftwareStop, 0, 0, 1}},
+        {&tBase::setSampleClock,      &tSettings::recordStart,     {kAIConstantLow, 0, 1, 0},      {kAIConstantLow, 1, 0, 1}},
+        {&tBase::setStopSource,       &tSettings::recordReference, {kAIOwnSource, 1, 0, 0},        {kAIOwnSource, 0, 1, 1}},
+        // clang-format on
     };
     const auto words = [](const tGroup& group) {
         return std::array{group.source, group.polarity, group.edge, group.synchronous};
@@ -199,7 +201,7 @@ TEST_F(tTimingEngine, ARecordThatHasEndedIsNotCutOff) {
     engine.uncommit(status);
 
     lastConvert = {};
-    engine.setSampleClock(2, 0, kNotSet, kNotSet, status);  // PFI1 starts the record
+    engine.setSampleClock(kAIFromPFI1, kAINotInverted, kNotSet, kNotSet, status);
     engine.commit(status);
     engine.arm(status);
     endRecordInHardware();

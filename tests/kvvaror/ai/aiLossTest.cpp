@@ -158,7 +158,7 @@ TEST(InterruptTask, TakesTheFewSamplesBehindHalfAFIFOToo) {
 TEST(RetriggerableTask, HasWholeRecordsAlsoAfterAStopInMidRecord) {
     tRun run(tModel::kR754, tAITask::kByReading, 3, 101, 2000);
     run.task.engine.retriggerable = 1;
-    run.task.engine.recordStart = {2, 0, -1, -1};  // PFI1
+    run.task.engine.recordStart = {nSylP100::kAIFromPFI1, nSylP100::kAINotInverted};
     const auto readTriggered = [&run](u32 scans) {
         for (const bool level : {true, false})
             run.device.simulated.board->setLine(nSimulation::tLines::kPFI, 1, level);

@@ -12,6 +12,7 @@ namespace nSylR100 {
 namespace {
 
 using nKvRt100::tFixedSizeControlParameterBlock;
+using nSylP100::tAIPolarity, nSylP100::tAISource;
 using tEngine = nSylP100::tBaseAITimingControllerPrimitive;
 
 // A task that holds its primitives, to look at what its supervisors do with them.
@@ -31,24 +32,24 @@ TEST_F(AISupervisors, EachTimingSettingReachesItsOwnPlace) {
     from.earlyStopExpected = 3;
     from.retriggerable = 4;
     from.convertOption = 5;
-    from.convertSource = {6, 7};
+    from.convertSource = {tAISource{6}, tAIPolarity{7}};
     from.siClockOverride = 8;
     from.si2LoadB = 9;
     from.si2LoadA = 10;
     from.sampleEndPeriod = 11;
     from.internalConvert = 12;
-    from.scanStart = {13, 14, 15, 16};
-    from.scanStop = {17, 18, 19, 20};
-    from.siTimebase = {21, 22};
-    from.pauseTrigger = {23, 24};
+    from.scanStart = {tAISource{13}, tAIPolarity{14}, 15, 16};
+    from.scanStop = {tAISource{17}, tAIPolarity{18}, 19, 20};
+    from.siTimebase = {tAISource{21}, tAIPolarity{22}};
+    from.pauseTrigger = {tAISource{23}, tAIPolarity{24}};
     from.siLoadA = 25;
     from.siLoadB = 26;
     from.siOption = 27;
     from.divisor = 28;
     from.auxiliaryCount = 29;
-    from.recordStart = {30, 31, 32, 33};
+    from.recordStart = {tAISource{30}, tAIPolarity{31}, 32, 33};
     from.acquisitionKind = tAIAcquisitionKind{34};
-    from.recordReference = {35, 36, 37, 38};
+    from.recordReference = {tAISource{35}, tAIPolarity{36}, 37, 38};
     from.preTriggerScans = 39;
     from.scanCount = 40;
     from.recordStartOption1 = 41;
@@ -94,7 +95,7 @@ TEST_F(AISupervisors, EachTimingSettingReachesItsOwnPlace) {
     EXPECT_EQ(list(got.recordReference), (tGroup{35, 36, 37, 38}));
 
     from.sourcesEnabled = 0;  // routing has set them
-    from.recordStart = {1, 1, 1, 1};
+    from.recordStart = {tAISource{1}, tAIPolarity{1}, 1, 1};
     from.scanCount = 50;
     ASSERT_EQ(task.apply(), 0);
     EXPECT_EQ(list(got.recordStart), (tGroup{30, 31, 32, 33}));

@@ -109,8 +109,8 @@ TEST(Start, WaitsForTheBoardAndNotForEver) {
     tEEPROMRig rig;
     ASSERT_EQ(rig.start(), 0);
     nSylR100::tAITask task(nSylR100::tAITask::kByReading, 1);
-    task.frontEnd.channels[0].positiveInput = 261;
-    task.frontEnd.channels[0].negativeInput = 257;
+    task.frontEnd.channels[0].positiveInput = nSylRLP100::kPointReference;
+    task.frontEnd.channels[0].negativeInput = nSylRLP100::kPointGround;
     ASSERT_EQ(task.bringUp(), 0);
     rig.board->hold(0x480, true);
     EXPECT_LT(task.commit(), 0);

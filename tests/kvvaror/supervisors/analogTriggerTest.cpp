@@ -39,7 +39,7 @@ TEST(AnalogTrigger, StartsTheRecordWhereTheSignalCrosses) {
         tTriggerTask trigger(each.mode, each.upper, each.lower);
         tAITask input(tAITask::kByDMA, 2, 10);
         input.engine.siLoadA = 2;
-        input.engine.recordStart = {30, 0, -1, -1};
+        input.engine.recordStart = {nSylP100::kAIFromAnalogTrigger, nSylP100::kAINotInverted};
         ASSERT_EQ(trigger.run({1, 4100}) | input.bringUp() | input.commit() | input.start(), 0);
         EXPECT_TRUE(input.read(1, 20).empty());
         EXPECT_EQ(input.takeCode(), kStatusTimeout);
@@ -57,7 +57,7 @@ TEST(AnalogTrigger, AsReferenceTriggerItLiesBetweenTheScansBeforeAndAfter) {
     tAITask input(tAITask::kByDMA, 2, 10);
     input.engine.preTriggerScans = 4;
     input.engine.scanCount = 6;
-    input.engine.recordReference = {30, 0, -1, -1};
+    input.engine.recordReference = {nSylP100::kAIFromAnalogTrigger, nSylP100::kAINotInverted};
     input.stream.setMainBufferSizeInSampleAggregates(1000, input.status);
     input.stream.setIsOverwritingInMainBufferAllowed(1, input.status);
     input.stream.setPreReferenceTriggerSampleAggregates(4, input.status);

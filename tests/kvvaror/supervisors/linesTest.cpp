@@ -88,7 +88,7 @@ TEST(FrequencyOutput, ClocksAnAcquisition) {
     rig.route({{"FrequencyOutput", "PFI4"}});
     tFrequencyTask clock(10, kSlowFrequencyTimebase);
     tAITask input(tAITask::kByInterrupt, 2, 100);
-    input.engine.scanStart = {1, 0, -1, -1};
+    input.engine.scanStart = {kAIFromPFI0, kAINotInverted};
     ASSERT_EQ(input.bringUp() | input.commit() | input.start(), 0);
     const u64 start = tPlatformClock::now();
     ASSERT_EQ(clock.run({1, 2}), 0);

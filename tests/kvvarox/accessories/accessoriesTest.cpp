@@ -152,7 +152,8 @@ TEST(Accessories, TheGroundIsTheAccessorysPinWhereItHasOne) {
         {u"TQ-601", 3, u"64"},        {u"TQ-602", 3, u"32"},        {u"TQ-608", 9, u"32"},
         {u"TQ-812", 16, u"AIGND/16"}, {u"TQ-601", -3, u"AIGND/-3"}, {u"PadBox-Q445", 3, u"AIGND/3"}};
     for (const auto& [accessory, input, ground] : cases) {
-        const tPhysicalChannelEntry inputs[]{{.name = u"ai0", .keyA = input, .keyB = 257, .couplings = 1}};
+        const tPhysicalChannelEntry inputs[]{
+            {.name = u"ai0", .keyA = input, .keyB = nSylRLP100::kPointGround, .couplings = 1}};
         const nSylRLP100::tPinRecord pins[]{{input, u"", 1}};
         tAccessoryRig rig({accessory});
         rig.channels.aiChannels = inputs, rig.channels.aiPins = pins;

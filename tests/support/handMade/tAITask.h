@@ -105,7 +105,7 @@ class tAITask : public tStatusHolder {
         engine.siLoadA = engine.siLoadB = 2000;  // of 20 MHz
         engine.acquisitionKind = scans == 0 ? tAIAcquisitionKind::kContinuous : tAIAcquisitionKind::kFinite;
         engine.scanCount = scans;
-        engine.scanStop = {31, 1, -1, -1};
+        engine.scanStop = {nSylP100::kAIConstantLow, nSylP100::kAIInverted};
         fifo.dualLevel = way == kByDMA;
         fifo.fifoMode = way == kByDMA         ? tAIFIFOMode::kByDMA
                         : way == kByInterrupt ? tAIFIFOMode::kByInterrupt

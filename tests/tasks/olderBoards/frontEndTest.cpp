@@ -44,8 +44,10 @@ TEST(FrontEnd, SeesAnInternalSourceWhateverTheConnectorHas) {
         for (const u32 channel : {0, 1})
             rig.board.setInput(channel, 1.0);
         const std::vector<nSylP100::tAIChannelEntry> connector = task->frontEnd.channels;
-        for (nSylP100::tAIChannelEntry& entry : task->frontEnd.channels)
-            entry.positiveInput = 261, entry.negativeInput = 257;
+        for (nSylP100::tAIChannelEntry& entry : task->frontEnd.channels) {
+            entry.positiveInput = nSylRLP100::kPointReference;
+            entry.negativeInput = nSylRLP100::kPointGround;
+        }
         EXPECT_EQ(readFirstScan(*task), std::vector<u16>(2, row.reference));
         task->frontEnd.channels = connector;
         EXPECT_EQ(readFirstScan(*task), std::vector<u16>(2, row.connector));
@@ -98,7 +100,7 @@ TEST(FrontEnd, WaitsForItsRelaysOnlyWhenTheyMove) {
     EXPECT_GE(timeCommit(rig, *task), 2 * kMillisecond);
     entry.range = nSylRLP100::k20V;
     EXPECT_LT(timeCommit(rig, *task), kMillisecond);
-    entry.coupling = 1;
+    entry.coupling = nSylP100::kAICoupledAC;
     EXPECT_GE(timeCommit(rig, *task), 2 * kMillisecond);
 }
 
@@ -156,7 +158,8 @@ TEST(FrontEnd, RefusesWhatTheBoardDoesNotHaveAndForgetsNoList) {
             }
             task->frontEnd.channels[1] = good;
         };
-        task->frontEnd.channels[1].positiveInput = task->frontEnd.channels[1].negativeInput = 269;
+        task->frontEnd.channels[1].positiveInput = task->frontEnd.channels[1].negativeInput =
+            nSylRLP100::kPointNone;
         expectRefusal(kStatusNoSuchItem);
         task->frontEnd.channels[1].range = {{-3, 0}, {3, 0}};
         expectRefusal(kStatusNoSuchItem);

@@ -334,10 +334,10 @@ TEST(Unbuffered, ALossIsForgottenWithItsRun) {
 struct RepeatedRecords : testing::TestWithParam<const char*> {
     static constexpr u32 kScans = 7;
 
-    void commit(i32 source, i32 polarity) {
+    void commit(nSylP100::tAISource source, nSylP100::tAIPolarity polarity) {
         task->engine.scanCount = kScans;
         task->engine.retriggerable = 1;
-        task->engine.recordStart = {source, polarity, polarity == 0 ? -1 : 0, -1};
+        task->engine.recordStart = {source, polarity, polarity == nSylP100::kAINotInverted ? -1 : 0, -1};
         task->immediateTap.primed = 0;
         ASSERT_EQ(task->bringUp(), 0);
         ASSERT_EQ(task->commit(), 0);
@@ -360,7 +360,7 @@ INSTANTIATE_TEST_SUITE_P(, RepeatedRecords,
                          testing::Values("PCI-R740", "PCI-R745", "PCI-R763", "PCI-R773", "PCI-R784"));
 
 TEST_P(RepeatedRecords, EachIsWholeBeforeTheNextBegins) {
-    commit(2, 0);  // PFI1
+    commit(nSylP100::kAIFromPFI1, nSylP100::kAINotInverted);
     start();
     for (u32 record = 0; record < 4; ++record) {
         for (const bool level : {true, false})
@@ -372,7 +372,7 @@ TEST_P(RepeatedRecords, EachIsWholeBeforeTheNextBegins) {
 // The reader comes later and later, until the next record has begun. An older board cannot tell what it has
 // handed over when that happens in the very moment.
 TEST_P(RepeatedRecords, LoseNoSampleUnnoticedToTheFirstScanOfTheNext) {
-    commit(31, 1);  // at once
+    commit(nSylP100::kAIConstantLow, nSylP100::kAIInverted);  // at once
     u32 losses = 0;
     for (u64 microseconds = 340; microseconds < 420 && !HasFailure(); ++microseconds) {
         start();
@@ -448,7 +448,7 @@ TEST(AnalogTrigger, StartsTheRecordWithTheFirstSampleAboveItsLevel) {
 
         const auto task = rig.makeTask(tAITask::kByDMA, 2, 100);
         task->engine.siLoadA = 2;
-        task->engine.recordStart = {.source = 1, .polarity = 0};
+        task->engine.recordStart = {nSylP100::kAIFromPFI0, nSylP100::kAINotInverted};
         task->subsystem.acceptsStart = 0;
         for (const u32 input : {0u, 1u, kPFI0Input})
             rig.board.setInput(input, 0);

@@ -75,7 +75,6 @@ void tBaseAIImmediateDMATap::onAttach(tStatus2& status) {
     tBaseAIRunTap::onAttach(status);
     fifo_.settings.isOneSamplePerWord = true;
 
-    using tEngine = tBaseAITimingControllerPrimitive;
     const auto& timing = engine_.getSettings();
     const u32 scanStop = timing.scanStop.source;
     const auto& channels = frontEnd_.getChannels();
@@ -84,10 +83,10 @@ void tBaseAIImmediateDMATap::onAttach(tStatus2& status) {
     });
     if (timing.timingMode == tAITimingMode::kOnDemand)
         samplesPerScan_ = 1;
-    else if (scanStop == tEngine::kSoftwareStop)
+    else if (scanStop == kAISoftwareStop)
         samplesPerScan_ = static_cast<u32>(sampled) * timing.divisor;
     else
-        samplesPerScan_ = scanStop == tEngine::kConstantLow ? static_cast<u32>(sampled) : 0;
+        samplesPerScan_ = scanStop == kAIConstantLow ? static_cast<u32>(sampled) : 0;
 }
 
 void tBaseAIImmediateDMATap::onDetach(tStatus2& status) {

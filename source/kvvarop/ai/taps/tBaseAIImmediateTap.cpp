@@ -11,8 +11,6 @@ namespace nSylP100 {
 
 namespace {
 
-using tEngine = tBaseAITimingControllerPrimitive;
-
 u32 getLagWindow(const nSylRLP100::tAIFIFORecord& fifo) {
     const u32 unit = fifo.inputWindow != nullptr ? fifo.inputWindow->blockSizeInBytes : fifo.wordSizeInBytes;
     return unit / fifo.sampleSizeInBytes - 1;
@@ -77,10 +75,10 @@ void tBaseAIImmediateTap::buildScanTable(tStatus2& status) {
     tryAllocate(&status.code, [&] {
         if (timing.timingMode == tAITimingMode::kOnDemand) {
             scanTable_.push_back(1);
-        } else if (scanStop == 0) {
+        } else if (scanStop == kAIOwnSource) {
             for (const tAIChannelEntry& channel : frontEnd_.getChannels())
                 scanTable_.push_back(channel.producesSample() ? timing.divisor : 0);
-        } else if (scanStop == tEngine::kSoftwareStop || scanStop == tEngine::kConstantLow) {
+        } else if (scanStop == kAISoftwareStop || scanStop == kAIConstantLow) {
             u32 samples = 0;
             for (const tAIChannelEntry& channel : frontEnd_.getChannels()) {
                 if (!channel.producesSample())

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "kvvarop/ai/aiModes.h"
 #include "kvvarop/aoRefactor/aoRecords.h"
 #include "kvvaror/calibration/calibrationBasics.h"
 #include "kvvaror/calibration/fits.h"
@@ -15,7 +16,7 @@ struct tAIMeasurement {
     u32 divisor = 0;  // of the sample clock; 16 bits count
     u32 samples = 0;  // of each channel
     u32 interval = 0;
-    i32 coupling = 0;
+    nSylP100::tAICoupling coupling = nSylP100::kAICoupledDC;
     u32 filter = 0;
 };
 

@@ -63,12 +63,12 @@ void tAIRuntimeManager::tBlocks::takeIDs(tPrivateRuntime& runtime, tStatus2& sta
 }
 
 void tAIRuntimeManager::tBlocks::describePath(const nSylRLP100::tAIRecord& inputs, tStatus2& status) {
-    constexpr i32 kLow = 31, kInverted = 1;
     timing.sourcesEnabled = 1;
     timing.timingMode = tAITimingMode::kSampleClocked;
     timing.si2LoadB = 20;
     timing.si2LoadA = 2;
-    timing.scanStop = {.source = kLow, .polarity = kInverted};  // true at once: when all channels are done
+    timing.scanStop = {nSylP100::kAIConstantLow,
+                       nSylP100::kAIInverted};  // true at once: when all channels are done
     timing.siLoadA = 2;
     timing.acquisitionKind = tAIAcquisitionKind::kFinite;
 

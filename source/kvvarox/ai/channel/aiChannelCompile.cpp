@@ -74,7 +74,7 @@ nSylP100::tAIChannelEntry tAIChannelExpert::compileChannel(tAISharedValues& shar
         entry.range = interval_.getChosenRange();
         entry.negativeInput = inputs.negative;
         entry.positiveInput = inputs.positive;
-        entry.coupling = measuresBridge() ? 0 : coupling_.getCode(status);
+        entry.coupling = measuresBridge() ? nSylP100::kAICoupledDC : coupling_.getCode(status);
         entry.channel = inputs.converter;
         entry.filter = filter_.getIndex();
         entry.autoZero = getAutoZeroCode(status);

@@ -10,10 +10,10 @@ void tAICouplingSubExpert::initialize(tVaroAttributeMap& attributes, tStatus2& s
     attributes.registerAttribute(coupling_, status);
 }
 
-i32 tAICouplingSubExpert::getCode(tStatus2& status) const {
+nSylP100::tAICoupling tAICouplingSubExpert::getCode(tStatus2& status) const {
     if (getCoupling() != kCouplingAC && getCoupling() != kCouplingDC)
         raise(status, kStatusInconsistent, {"tAICouplingSubExpert", tReportID{87}});
-    return getCoupling() == kCouplingAC;
+    return getCoupling() == kCouplingAC ? nSylP100::kAICoupledAC : nSylP100::kAICoupledDC;
 }
 
 void tAIBridgeSubExpert::initialize(tVaroAttributeMap& attributes, tStatus2& status) {

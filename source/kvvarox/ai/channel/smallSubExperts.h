@@ -1,5 +1,6 @@
 #pragma once
 
+#include "kvvarop/ai/aiModes.h"
 #include "kvvarox/ai/channel/tAIChannelContext.h"
 #include "kvvarox/channels/tSharedValue.h"
 
@@ -10,7 +11,8 @@ class tAICouplingSubExpert {
   public:
     void initialize(tVaroAttributeMap& attributes, tStatus2& status);
     i32 getCoupling() const { return coupling_.getCoercedValue(); }
-    i32 getCode(tStatus2& status) const;  // kStatusInconsistent for a coupling that is neither AC nor DC
+    nSylP100::tAICoupling getCode(
+        tStatus2& status) const;  // kStatusInconsistent for a coupling that is neither AC nor DC
 
   private:
     tAttributeEnum<tCoupling> coupling_{kAICoupling};

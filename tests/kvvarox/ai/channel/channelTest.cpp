@@ -37,9 +37,14 @@ TEST(AIChannel, FilesAnEntryForEachChannel) {
 
     nSylP100::tAIChannelEntry first, second;
     first.range = nSylRLP100::k2V;
-    first.positiveInput = 3, first.negativeInput = 11, first.channel = 3, first.coupling = 1,
+    first.positiveInput = 3;
+    first.negativeInput = 11;
+    first.channel = 3;
+    first.coupling = nSylP100::kAICoupledAC;
     first.filter = 2;
-    second.positiveInput = 0, second.negativeInput = 8, second.isGroupEnd = 1;
+    second.positiveInput = 0;
+    second.negativeInput = 8;
+    second.isGroupEnd = 1;
     first.measurement = second.measurement = 8;
     first.excitation.kind = second.excitation.kind = 3;
     EXPECT_EQ(rig.entries(), (std::vector{first, second}));
@@ -292,7 +297,7 @@ TEST(AIDigitizer, AnInternalSourceStandsInForAllConnectors) {
         ASSERT_EQ(rig.compile(), 0);
         const nSylP100::tAIChannelEntry& entry = rig.entries()[0];
         EXPECT_EQ(std::tuple(entry.positiveInput, entry.negativeInput, entry.channel),
-                  std::tuple(261, 257, 1u));
+                  std::tuple(i32{nSylRLP100::kPointReference}, i32{nSylRLP100::kPointGround}, 1u));
     }
 }
 

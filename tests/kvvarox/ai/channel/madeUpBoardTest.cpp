@@ -287,7 +287,7 @@ TEST(Wiring, TwoModelsHaveTheirOwnKindOfDifferentialInput) {
     for (const auto& [model, configuration, negative] :
          {std::tuple<const char*, i32, i32>{"", kDifferentialTerminal, 10},
           {"W513", kPseudodifferentialTerminal, 10},
-          {"W527", kGroundReferencedTerminal, 257}}) {
+          {"W527", kGroundReferencedTerminal, nSylRLP100::kPointGround}}) {
         tDigitizerRig rig("PCI-R752");
         rig.channels.aiChannels = inputs, rig.channels.modelText = model;
         tAIChannelExpert* channel = rig.add(u"ai2");
