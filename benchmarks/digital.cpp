@@ -59,7 +59,7 @@ void moveByTap(benchmark::State& state) {
     auto& fifo = *(cdio.*kFIFO);
     auto& tap = *(cdio.*kTap);
     tBlock<kIsOutput> endpoint(cdio);
-    fifo.settings.transferCondition = tCDIOFIFOObservable::kHalf;
+    fifo.settings.transferCondition = tCDIOTransferCondition::kHalf;
     tap.words = {2 * kTotal, tCDIOSampleMode::kFinite, kTransfer, kTotal};
     tap.attachObservers(endpoint, status);
     fifo.commit(status);

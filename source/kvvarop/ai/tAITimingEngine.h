@@ -286,8 +286,7 @@ void tAITimingEngine<Chip>::arm(nKvDiag100::tStatus2& status) {
     const bool convertsExternally = settings_.convertsExternally();
     const bool isClocked = settings_.timingMode == tAITimingMode::kSampleClocked;
     if (settings_.timingMode == tAITimingMode::kTriggeredScans)
-        select(kFields.recordStart, {kAIConstantLow, kAIInverted, 0, 0},
-               status);  // a trigger that is true at once
+        select(kFields.recordStart, {kAIConstantLow, kAIInverted, 0, 0}, status);  // true at once
     const bool isClockedFromOutside = isClocked && convertsExternally;
     setHoldBits(settings_.timingMode >= tAITimingMode::kTriggeredScans && convertsExternally &&
                     settings_.internalConvert == 1,

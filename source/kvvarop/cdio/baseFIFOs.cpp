@@ -46,8 +46,9 @@ void tCDIOFIFOObservable::uncommit(tStatus2& status) {
 }
 
 void tCDIOFIFOObservable::applyTransferCondition(tStatus2& status) {
-    if (settings.transferCondition == kHalf || settings.transferCondition == singleSampleCondition_)
-        writeRequestsHalf(settings.transferCondition == kHalf, status);
+    const bool isHalf = settings.transferCondition == tCDIOTransferCondition::kHalf;
+    if (isHalf || settings.transferCondition == singleSampleCondition_)
+        writeRequestsHalf(isHalf, status);
 }
 
 // ---- Input
@@ -55,7 +56,7 @@ void tCDIOFIFOObservable::applyTransferCondition(tStatus2& status) {
 tBaseCDIFIFO::tBaseCDIFIFO(const tCDIORecord& record, iCDIODispatcher& dispatcher, tStatus2& status)
     : tCDIOFIFOObservable(record, dispatcher,
                           {tCDIOInterruptKind::kCDIFIFO, tCDIOInterruptKind::kCDIBufferError,
-                           tCDIOInterruptKind::kCDIOverrun, kInputNotEmpty},
+                           tCDIOInterruptKind::kCDIOverrun, tCDIOTransferCondition::kInputNotEmpty},
                           status) {}
 
 // ---- Output
@@ -63,7 +64,7 @@ tBaseCDIFIFO::tBaseCDIFIFO(const tCDIORecord& record, iCDIODispatcher& dispatche
 tBaseCDOFIFO::tBaseCDOFIFO(const tCDIORecord& record, iCDIODispatcher& dispatcher, tStatus2& status)
     : tCDIOFIFOObservable(record, dispatcher,
                           {tCDIOInterruptKind::kCDOFIFO, tCDIOInterruptKind::kCDOBufferError,
-                           tCDIOInterruptKind::kCDOOverrun, kOutputNotFull},
+                           tCDIOInterruptKind::kCDOOverrun, tCDIOTransferCondition::kOutputNotFull},
                           status),
       empty(dispatcher, tCDIOInterruptKind::kCDOFIFOEmpty, status),
       observersLock_(syncOpen({.kind = kSyncMutex}, &status.code)),

@@ -2,6 +2,7 @@
 
 #include "kvhostp/iBus.h"
 #include "kvvarop/cdio/tCDIOInterrupt.h"
+#include "kvvarop/cdio/tCDIOTransferCondition.h"
 #include "kvvarop/tSingleActionOnceSignallableThread.h"
 #include "kvvarorlp/boards/boardDescriptor.h"
 
@@ -11,13 +12,10 @@ namespace nSylP100 {
 // What both directions have.
 class tCDIOFIFOObservable {
   public:
-    // The conditions for a transfer. Each direction has two of them; other values leave the hardware as it
-    // is.
-    static constexpr i32 kInputNotEmpty = 0, kHalf = 1, kOutputNotFull = 2, kNoCondition = -1;
     static constexpr u32 kNoChannel = 0xFFFFFFFF;
 
     struct tSettings {
-        i32 transferCondition = kNoCondition;  // when the FIFO requests a transfer
+        tCDIOTransferCondition transferCondition = tCDIOTransferCondition::kNone;
         u32 modeOption = 1;
     };
     struct tFlags {
@@ -56,7 +54,7 @@ class tCDIOFIFOObservable {
   protected:
     struct tDirection {
         tCDIOInterruptKind request, bufferError, overrun;
-        i32 singleSampleCondition;
+        tCDIOTransferCondition singleSampleCondition;
     };
 
     tCDIOFIFOObservable(const nSylRLP100::tCDIORecord& record, iCDIODispatcher& dispatcher,
@@ -69,7 +67,7 @@ class tCDIOFIFOObservable {
 
   private:
     const nSylRLP100::tCDIORecord& record_;
-    const i32 singleSampleCondition_;
+    const tCDIOTransferCondition singleSampleCondition_;
 };
 
 class tBaseCDIFIFO : public tCDIOFIFOObservable {

@@ -11,7 +11,7 @@ nKvStream100::iInputStream* tChangeDetectionSup::getInputStream(tStatus2& status
 void tChangeDetectionSup::applySettings(tChangeDetectionPrim& primitive, tStatus2& status) {
     primitive.words = {.risingLines = settings_.risingLines,
                        .fallingLines = settings_.fallingLines,
-                       .isStream = settings_.changeDetectionMode == 0,
+                       .isStream = settings_.changeDetectionMode == tChangeDetectionMode::kStream,
                        .sampleWidth = settings_.sampleWidth};
     events_.want(primitive.words.isStream && primitive.getDeviceInfo().simulated == 0, false);
     events_.reserve(status);

@@ -1,17 +1,19 @@
 #pragma once
 
 #include "kvvarop/cdio/tCDIOSampleMode.h"
+#include "kvvarop/cdio/tCDIOTransferCondition.h"
 #include "kvvaror/settings/tSettingsBlock.h"
 
 // What the supervisors of correlated digital input (CDI) and output (CDO) are told.
 namespace nSylR100 {
 
 using nSylP100::tCDIOSampleMode;
+using nSylP100::tCDIOTransferCondition;
 
 template <class Block>
 struct tCDIOFIFOSettings : tSettingsBlock<Block> {
-    i32 transferCondition = 0;
-    u32 fifoModeWord = 1;
+    tCDIOTransferCondition transferCondition = tCDIOTransferCondition::kInputNotEmpty;
+    u32 fifoModeWord = 1;  // a bit of the newer boards' FIFOs; 0 where samples are written on demand
     nKvRt100::tGeneralIdentifier primitiveId;
 
     static auto listFields(auto& r) { return fields(r.transferCondition, r.fifoModeWord, r.primitiveId); }

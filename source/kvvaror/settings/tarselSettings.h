@@ -15,6 +15,9 @@ struct tTarselFREQOUTPrimitiveSettings
     static auto listFields(auto& r) { return fields(r.primitiveId, r.clockSelectFlag, r.divider); }
 };
 
+// Whether the samples taken at the changes can be read, or the changes only wake the task's timed loop.
+enum class tChangeDetectionMode : u32 { kStream = 0, kTimedLoop = 1 };
+
 struct tChangeDetectionSettings
     : tSettingsBlock<tChangeDetectionSettings, tBasePart::kLast, tEntryCheck::kNone> {
     u32 digitalInputSupervisorID = kNoPrimitiveID;
@@ -23,7 +26,7 @@ struct tChangeDetectionSettings
     nKvRt100::tGeneralIdentifier primitiveId;
     u32 risingLines = 0;
     u32 fallingLines = 0;
-    u32 changeDetectionMode = 0;
+    tChangeDetectionMode changeDetectionMode = tChangeDetectionMode::kStream;
     u32 sampleWidth = 0;  // bytes
     u32 spare = 0;        // the primitive keeps this and the next without using them
     u64 spareValue = 0;

@@ -14,7 +14,7 @@ using nKvRt100::kControlArm, nKvRt100::kControlCommit, nKvRt100::kControlDisarm,
 namespace {
 
 using nSylP100::tCDIOSampleMode;
-using tCDIOFIFO = nSylP100::tCDIOFIFOObservable;
+using nSylP100::tCDIOTransferCondition;
 using tClassNames = nSylRLP100::tCDIOClassNames;
 using tDMASteps = nKvExpert200::iControlProviderExpert;
 
@@ -44,13 +44,13 @@ constexpr tStreamRow kStreamRows[]{  // by tDigChannelType
 };
 // clang-format on
 
-i32 toTransferCondition(i32 requestCondition) {
+tCDIOTransferCondition toTransferCondition(i32 requestCondition) {
     switch (requestCondition) {
-        case kFIFONotEmpty: return tCDIOFIFO::kInputNotEmpty;
-        case kRequestWholeFIFO: return tCDIOFIFO::kOutputNotFull;
+        case kFIFONotEmpty: return tCDIOTransferCondition::kInputNotEmpty;
+        case kRequestWholeFIFO: return tCDIOTransferCondition::kOutputNotFull;
         case kFIFOHalfFull:
-        case kRequestHalfFIFO: return tCDIOFIFO::kHalf;
-        default: return tCDIOFIFO::kNoCondition;
+        case kRequestHalfFIFO: return tCDIOTransferCondition::kHalf;
+        default: return tCDIOTransferCondition::kNone;
     }
 }
 
@@ -149,7 +149,7 @@ u32 tCDIOStreamSettingsBuilder<Parts>::compileInterruptPath(tStatus2& status) {
     tap.samplesPerInterrupt = 2 * board_->getFIFOSize();
     tap.sampleMode = toSampleMode(plan);
     tap.samplesPerTransfer =
-        fifo_.settings.transferCondition == tCDIOFIFO::kHalf ? board_->getHalfFIFOSize() : 1;
+        fifo_.settings.transferCondition == tCDIOTransferCondition::kHalf ? board_->getHalfFIFOSize() : 1;
     completeInterruptPath(status);
 
     fifo_.commit(kLinksKept, status);

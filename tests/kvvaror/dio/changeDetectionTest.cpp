@@ -176,7 +176,7 @@ TEST_F(ChangeDetection, ARemovalEndsABlockedRead) {
 TEST_F(ChangeDetection, WithoutAStreamOnlyTheTimedLoopHearsOfIt) {
     task.detector.sampleWidth = 0;
     EXPECT_EQ(task.commit(), kStatusInconsistent);
-    task.detector.changeDetectionMode = 1;
+    task.detector.changeDetectionMode = tChangeDetectionMode::kTimedLoop;
     ASSERT_EQ(task.commit(), 0);
     ASSERT_EQ(task.start(), 0);
     pulseLine2();

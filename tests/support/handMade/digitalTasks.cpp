@@ -178,7 +178,9 @@ i32 tCorrelatedTask::deploy() {
     route.routes = {{plan.clock, plan.isOutput ? "do/SampleClock" : "di/SampleClock"}};
     const auto fileFIFO = [&](auto fifo) {
         if (plan.way != kOnDemand)
-            fifo.transferCondition = plan.way != kByInterruptAtEach ? 1 : plan.isOutput ? 2 : 0;
+            fifo.transferCondition = plan.way != kByInterruptAtEach ? nSylP100::tCDIOTransferCondition::kHalf
+                                     : plan.isOutput ? nSylP100::tCDIOTransferCondition::kOutputNotFull
+                                                     : nSylP100::tCDIOTransferCondition::kInputNotEmpty;
         fifo.fifoModeWord = plan.way != kOnDemand || !plan.isOutput;
         return fileOwn(kFIFO, fifo, "FIFO");
     };

@@ -67,8 +67,8 @@ void tAIRuntimeManager::tBlocks::describePath(const nSylRLP100::tAIRecord& input
     timing.timingMode = tAITimingMode::kSampleClocked;
     timing.si2LoadB = 20;
     timing.si2LoadA = 2;
-    timing.scanStop = {nSylP100::kAIConstantLow,
-                       nSylP100::kAIInverted};  // true at once: when all channels are done
+    // True at once: when all channels are done.
+    timing.scanStop = {nSylP100::kAIConstantLow, nSylP100::kAIInverted};
     timing.siLoadA = 2;
     timing.acquisitionKind = tAIAcquisitionKind::kFinite;
 

@@ -11,8 +11,8 @@ class tAICouplingSubExpert {
   public:
     void initialize(tVaroAttributeMap& attributes, tStatus2& status);
     i32 getCoupling() const { return coupling_.getCoercedValue(); }
-    nSylP100::tAICoupling getCode(
-        tStatus2& status) const;  // kStatusInconsistent for a coupling that is neither AC nor DC
+    // kStatusInconsistent for a coupling that is neither AC nor DC.
+    nSylP100::tAICoupling getCode(tStatus2& status) const;
 
   private:
     tAttributeEnum<tCoupling> coupling_{kAICoupling};
