@@ -6,6 +6,9 @@ namespace nKvDigX100 {
 
 using nKvDiag100::tStatus2;
 
+// In which steps of a task a registered expert takes part.
+inline constexpr u32 kWithCommit = 1, kWithStart = 1;
+
 // Where the parts of a device expert say, in each compile, that they have control operations. They are
 // borrowed until the next reset.
 class iDigControlProviderExpert : public virtual nKvBroker100::tObject {

@@ -17,7 +17,7 @@ void tImmedDigSettingsBuilder::initialize(iTaskFacade* task, iDigControlProvider
 void tImmedDigSettingsBuilder::compile(tStatus2& status) {
     for (const auto& subdevice : *lineTree)
         compilePort(*subdevice, status);
-    controlProvider->registerControlProvider(this, 1, 1, status);
+    controlProvider->registerControlProvider(this, kWithCommit, kWithStart, status);
 }
 
 void tImmedDigSettingsBuilder::compilePort(tSubdeviceNode& subdevice, tStatus2& status) {

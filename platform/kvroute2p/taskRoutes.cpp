@@ -66,7 +66,7 @@ void tRouteFiler::file(tRouteSettings& block, tStatus2& status) {
         primitiveID_ = manager_->allocatePrimitiveID(status);
     block.setRuntimePrimitiveID(primitiveID_, status);
     if (filed_)
-        manager_->updatePrimitiveSettings(block, getBoardEnvironment(), 0, status);
+        manager_->updatePrimitiveSettings(block, getBoardEnvironment(), nKvExpert200::kLinksKept, status);
     else
         manager_->addPrimitiveSettings(block, tRouteSupervisor::kClassName, getBoardEnvironment(), status);
     keepSetting(filed_, block, status);

@@ -90,10 +90,12 @@ enum tScaleKind : u32 {
     kScaleFromUser = 3,   // the whole way to this channel
 };
 
+// What happens to a value outside a channel's range: it fails, or moves to the end of the range.
+inline constexpr u32 kNotClamped = 0, kClamped = 1;
+
 class iChannelExpertScaler : public virtual nKvBroker100::tObject {
   public:
-    // With `clamp` a value outside a channel's range moves to its end instead of failing. A scale with a
-    // negative slope toggles `*reversed`, which may be null. `context` is passed along.
+    // A scale with a negative slope toggles `*reversed`, which may be null. `context` is passed along.
     virtual f64 scale(f64 value, u32 context, u32 kind, u32 clamp, u32* reversed,
                       nKvDiag100::tStatus2& status) = 0;
 };

@@ -1,6 +1,7 @@
 #include "kvtaskp_task/tFiledBlocks.h"
 
 #include "kvdiagp/statusHelpers.h"
+#include "kvtaskp/taskFacade.h"
 
 namespace nKvExpert200 {
 
@@ -25,7 +26,7 @@ void tFiledBlocks::add(const iPrimitiveSettings& block, std::string_view supervi
     tryAllocate(&status.code, [&] {
         entries_.push_back({id, std::string(supervisorClassName), environment});
     });
-    update(block, false, status);
+    update(block, nKvExpert200::kLinksKept, status);
 }
 
 void tFiledBlocks::update(const iPrimitiveSettings& block, bool linksChanged, tStatus2& status) {

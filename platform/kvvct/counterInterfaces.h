@@ -19,6 +19,8 @@ class iCtrPairFieldWriter {
 class iVCTCtrRegisters {
   public:
     virtual ~iVCTCtrRegisters() = default;
+    // Unless forced, a write that changes nothing may be left out.
+    static constexpr bool kIfChanged = false, kForced = true;
     virtual void write(u32 counter, u32 index, u32 value, bool force, nKvDiag100::tStatus2& status) = 0;
     virtual u32 read(u32 counter, u32 index, nKvDiag100::tStatus2& status) = 0;
     // Held around every change of several fields; never at interrupt level or inside an atomic operation.

@@ -73,8 +73,8 @@ void tVCTCounter::program(tStatus2& status) {
     if (status.code < 0)
         return;
     for (const tSettingRow& row : kSettingRows)
-        registers_->write(counter_, row.index, settings_.*row.setting, false, status);
-    registers_->write(counter_, kLoadCommand, 1, true, status);
+        registers_->write(counter_, row.index, settings_.*row.setting, registers_->kIfChanged, status);
+    registers_->write(counter_, kLoadCommand, 1, registers_->kForced, status);
     runMerged(status, [this](tStatus2& own) { registers_->unlockConfiguration(counter_, own); });
 }
 
@@ -94,14 +94,16 @@ void tVCTCounter::arm(tStatus2& status) {
         interrupts_->enableKindA(counter_, status);
     if (isDataEnabled_)
         interrupts_->enableKindB(counter_, status);
-    registers_->write(counter_, kArmCommand, 1, true, status);
+    registers_->write(counter_, kArmCommand, 1, registers_->kForced, status);
     undoOnError(status, [this](tStatus2& own) { disarm(own); });
 }
 
 void tVCTCounter::disarm(tStatus2& status) {
     if (!isArmed_.exchange(false))
         return;
-    runMerged(status, [this](tStatus2& own) { registers_->write(counter_, kDisarmCommand, 1, true, own); });
+    runMerged(status, [this](tStatus2& own) {
+        registers_->write(counter_, kDisarmCommand, 1, registers_->kForced, own);
+    });
     interrupts_->disableKindA(counter_, status);
     if (isDataEnabled_)  // else its enable bit may be that of the DMA requests
         interrupts_->disableKindB(counter_, status);

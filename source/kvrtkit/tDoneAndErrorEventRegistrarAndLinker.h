@@ -16,6 +16,7 @@ class tDoneAndErrorEventRegistrar : public iReserver {
     // Before reserve: asks the runtime for the task's stream.
     void findStream(nKvDiag100::tStatus2& status);
     nKvRt110::iSoftwareActionStreamWritable* getStream() const { return stream_; }
+    static constexpr bool kNoErrorEvents = false;
     void want(bool doneEvents, bool errorEvents) { isWanted_ = {doneEvents, errorEvents}; }
 
     void reserve(nKvDiag100::tStatus2& status) override;

@@ -103,7 +103,7 @@ TEST_P(DamagedTask, SettingsBlocks) {
         block->setRuntimePrimitiveID(whole.getRuntimePrimitiveID(status), own);
         if (own.code < 0)
             continue;
-        task->updatePrimitiveSettings(*block, {}, 1, own);
+        task->updatePrimitiveSettings(*block, {}, nKvExpert200::kLinksChanged, own);
         run(own);
         refused += own.code < 0;
     }
@@ -125,7 +125,7 @@ TEST(DamagedFrameSize, MovesNothing) {
         const auto block = nKvBroker100::takeAs<nKvBufR100::tBufferStreamUserModeSettings>(
             filed->clone(&status.code), &status.code);
         block->setSampleAggregateSizeInBytes(64, status);
-        rig.task->updatePrimitiveSettings(*block, {}, 1, status);
+        rig.task->updatePrimitiveSettings(*block, {}, nKvExpert200::kLinksChanged, status);
         rig.task->commit(status);
         ASSERT_EQ(status.code, 0) << rig.describe();
 

@@ -56,7 +56,7 @@ struct tKeepingTask : nTest::tRecordingTask, nKvExpert200::iChannelTaskFacade {
 
     void addPrimitiveSettings(const nKvRt100::iPrimitiveSettings& block, std::string_view,
                               const nKvRt100::tEnvironmentID& environment, tStatus2& status) override {
-        updatePrimitiveSettings(block, environment, 0, status);
+        updatePrimitiveSettings(block, environment, nKvExpert200::kLinksKept, status);
     }
     void updatePrimitiveSettings(const nKvRt100::iPrimitiveSettings& block, const nKvRt100::tEnvironmentID&,
                                  u32, tStatus2& status) override {

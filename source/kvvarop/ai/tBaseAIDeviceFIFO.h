@@ -62,7 +62,8 @@ class tBaseAIDeviceFIFO {
     // time; the next one begins with `clear`.
     virtual u32 read(u16* destination, u32 count, nKvDiag100::tStatus2& status) = 0;
     virtual u32 readWords(u16* destination, u32 count, nKvDiag100::tStatus2& status) = 0;
-    virtual bool isEmpty(nKvDiag100::tStatus2& status, bool countsSingleSample = false) = 0;
+    static constexpr bool kWholeWords = false;
+    virtual bool isEmpty(nKvDiag100::tStatus2& status, bool countsSingleSample = kWholeWords) = 0;
     virtual bool isFull(nKvDiag100::tStatus2& status) = 0;
     virtual bool isHalfFull(nKvDiag100::tStatus2& status) = 0;
     virtual bool isStatusBitSet(nKvDiag100::tStatus2& status) = 0;  // the latch of an overflow

@@ -148,6 +148,7 @@ class tBaseAITimingControllerPrimitive {
     void setStopSource(u32 source, u32 polarity, u32 edge, u32 synchronous, nKvDiag100::tStatus2& status);
 
     // An observer that wants no interrupt of its own switches the source on when it needs it.
+    static constexpr bool kWithoutInterrupt = false;
     void addSampleStartObserver(iSampleStartObserver& observer, nKvDiag100::tStatus2& status,
                                 bool wantsInterrupt = true);
     void addSampleEndObserver(iSampleEndObserver& observer, nKvDiag100::tStatus2& status);

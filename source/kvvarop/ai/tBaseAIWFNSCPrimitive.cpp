@@ -21,7 +21,7 @@ void tBaseAIWFNSCPrimitive::commit(tStatus2& status) {
     if (!settings.polls) {
         if (clockEvent_ == nullptr)  // never deleted: a cancel may be using it
             clockEvent_.reset(syncOpen({.kind = kSyncEvent, .objectType = 44}, &status.code));
-        engine_.addSampleStartObserver(*this, status, false);
+        engine_.addSampleStartObserver(*this, status, engine_.kWithoutInterrupt);
     }
     nSylRLP100::undoOnError(status, [this](tStatus2& own) { uncommit(own); });
 }

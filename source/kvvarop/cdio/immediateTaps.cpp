@@ -218,13 +218,13 @@ u32 tBaseCDOImmediateTap::writePaced(const u8* buffer, u32 samples, tStatus2& st
     const u32 size = fifo_.getBytesPerSample();
     const bool isSingle = samples == 1;
     u32 done = 0;
-    for (awaitEmpty(true, status); done < samples && mayGoOn(status);) {
+    for (awaitEmpty(kByStrobe, status); done < samples && mayGoOn(status);) {
         fifo_.write(buffer + std::size_t{done} * size, size, status);
         ++done;
         if (fifo_.readFlags(status).isOverrun)
             fail(reports_.overrunCode, reports_.overrun, status);
         if (!isSingle)
-            awaitEmpty(false, status);
+            awaitEmpty(kByClock, status);
     }
     warnOfUnderflow(tReportID{isSingle ? 455 : 427}, status);
     return done;

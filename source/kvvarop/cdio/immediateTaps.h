@@ -95,6 +95,7 @@ class tBaseCDOImmediateTap final : public tCDIOImmediateTap<tCDOTap> {
     u32 writePaced(const u8* buffer, u32 samples, nKvDiag100::tStatus2& status);
     u32 writeFirst(const u8* sample, nKvDiag100::tStatus2& status);
     void warnOfUnderflow(tReportID id, nKvDiag100::tStatus2& status);
+    static constexpr bool kByClock = false, kByStrobe = true;
     void awaitEmpty(bool strobes, nKvDiag100::tStatus2& status);
     bool lookForLastSample() override { return isTotalReached(); }
 };

@@ -43,7 +43,7 @@ void tTarselBus::shutDown() {
 
 tTarselSylvarBus::tTarselSylvarBus(iDevice& node, const tBoardDescriptor& descriptor,
                                    const nKvBroker100::tGUID& deviceGUID, tStatus2& status)
-    : tTarselBus(node, descriptor, deviceGUID, status, false) {
+    : tTarselBus(node, descriptor, deviceGUID, status, kWithoutDispatcher) {
     if (status.code < 0)
         return;
     boardMap_ = bringUp<tTarselSylvar>(status, getBus(), getWindows().getWindow(), &status);

@@ -11,6 +11,7 @@ namespace nSylP100 {
 // failure is there.
 class tTarselBus {
   public:
+    static constexpr bool kWithoutDispatcher = false;
     tTarselBus(iDevice& node, const nSylRLP100::tBoardDescriptor& descriptor,
                const nKvBroker100::tGUID& deviceGUID, nKvDiag100::tStatus2& status,
                bool createsDispatcher = true);

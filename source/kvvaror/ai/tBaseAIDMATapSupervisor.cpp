@@ -11,7 +11,7 @@ tBaseAIDMATapSupervisor::tBaseAIDMATapSupervisor() {
 }
 
 void tBaseAIDMATapSupervisor::acceptSettings() {
-    events_.want(settings_.streamFlag != 0 && settings_.streamOverride == 0, false);
+    events_.want(settings_.streamFlag != 0 && settings_.streamOverride == 0, events_.kNoErrorEvents);
 }
 
 void tBaseAIDMATapSupervisor::wakeWaiting(tBaseAIDMATap& tap, tStatus2& status) {

@@ -86,7 +86,7 @@ u32 tBaseAOBufferedWriter::onError(iAO_FIFO::tErrorKind kind) {
 }
 
 u32 tBaseAOBufferedWriter::onTerminalCount() {
-    if (!judgeAtTerminalCount(false))
+    if (!judgeAtTerminalCount(kNoUnderflow))
         return nSylP100::kHandled;
     hasEnded_ = true;
     return nSylP100::kSecondaryWanted;
@@ -119,7 +119,7 @@ void tBaseAOBufferedWriter::judgeAtError(iAO_FIFO::tErrorKind kind) {
     tStatus2 dropped;
     if (kind != iAO_FIFO::kFIFOError)
         recordError(kStatusDACOverrun);
-    else if (!judgeAtTerminalCount(true))
+    else if (!judgeAtTerminalCount(kUnderflow))
         recordError(timing_->getFIFO().isEmpty(dropped) ? kStatusFIFOUnderflow : kStatusDACOverrun);
 }
 
@@ -150,7 +150,7 @@ void tBaseAOBufferedWriter::reportIfEnded() {
     tStatus2 dropped;
     const tSyncGuard guard(lock_.get(), kWaitForever, nullptr);
     if (hasEnded_ && !isReported_)
-        report(false, dropped);
+        report(kNotCutOff, dropped);
 }
 
 void tBaseAOBufferedWriter::report(bool isCutOff, tStatus2& status) {

@@ -49,10 +49,12 @@ class tBaseAOBufferedWriter : private nSylP100::iAO_FIFO::iAOErrorHandler,
     void onTerminalCountDeferred() final { reportIfEnded(); }
 
     // These read the board, and record the error that they find.
+    static constexpr bool kNoUnderflow = false, kUnderflow = true;
     bool judgeAtTerminalCount(bool hasUnderflowed);
     void judgeAtError(nSylP100::iAO_FIFO::tErrorKind kind);
     bool judgeAtStop();
     void reportIfEnded();
+    static constexpr bool kNotCutOff = false;
     void report(bool isCutOff, nKvDiag100::tStatus2& status);
 
     const std::string_view unit_;

@@ -8,7 +8,7 @@ tAOImmedWriterSupervisor::tAOImmedWriterSupervisor() {
 }
 
 void tAOImmedWriterSupervisor::acceptSettings() {
-    events_.want(settings_.noDoneEvents == 0, false);
+    events_.want(settings_.noDoneEvents == 0, events_.kNoErrorEvents);
     timingID_ = settings_.softwareUpdate != 0 ? settings_.timingSupervisorID : kNoPrimitiveID;
 }
 

@@ -100,7 +100,7 @@ template <class Tap, class Settings, const tPlainTraits<Tap>& kTraits>
 class tCDIOImmediateTapSupervisor : public tPlainSupervisor<Tap, Settings, kTraits> {
     void attach(Tap& tap, nKvDiag100::tStatus2& status) final {
         events_.findStream(status);
-        events_.want(tap.getDeviceInfo().simulated == 0, false);
+        events_.want(tap.getDeviceInfo().simulated == 0, events_.kNoErrorEvents);
         events_.reserve(status);
         if (status.code >= 0)
             tap.setDoneObserver(&doneObserver_.emplace(*events_.getStream()));

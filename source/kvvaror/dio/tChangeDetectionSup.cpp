@@ -13,7 +13,8 @@ void tChangeDetectionSup::applySettings(tChangeDetectionPrim& primitive, tStatus
                        .fallingLines = settings_.fallingLines,
                        .isStream = settings_.changeDetectionMode == tChangeDetectionMode::kStream,
                        .sampleWidth = settings_.sampleWidth};
-    events_.want(primitive.words.isStream && primitive.getDeviceInfo().simulated == 0, false);
+    events_.want(primitive.words.isStream && primitive.getDeviceInfo().simulated == 0,
+                 events_.kNoErrorEvents);
     events_.reserve(status);
 }
 

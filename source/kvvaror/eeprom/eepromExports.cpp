@@ -34,7 +34,8 @@ i32 readEEPROM_MultiByte(const char* deviceName, u32 address, u8* bytes, u32 cou
 }
 
 i32 writeEEPROM(const char* deviceName, u32 address, u8 value) {
-    return runEEPROMExport(deviceName, true, [&](auto& eeprom, tStatus2& status) {
+    constexpr bool kHasBuffer = true;
+    return runEEPROMExport(deviceName, kHasBuffer, [&](auto& eeprom, tStatus2& status) {
         eeprom.openForWrite(status);
         eeprom.writeBytesDirect(address, value, status);
     });

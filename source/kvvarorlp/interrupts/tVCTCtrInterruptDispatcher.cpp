@@ -20,7 +20,7 @@ u32 tVCTCtrInterruptDispatcher::handlePrimary(u32 counter) {
         registers_.read(counter, kIsTerminalCountPending, own) != 0) {
         answer = callPrimary(kindA(counter));
         if (answer != kNotItsEvent)
-            registers_.write(counter, kAcknowledgeTerminalCount, 1, false, own);
+            registers_.write(counter, kAcknowledgeTerminalCount, 1, registers_.kIfChanged, own);
     } else if (hasHandler(kindB(counter))) {
         answer = callPrimary(kindB(counter));
     }
@@ -30,11 +30,11 @@ u32 tVCTCtrInterruptDispatcher::handlePrimary(u32 counter) {
 void tVCTCtrInterruptDispatcher::switchSource(u32 source, bool on, nKvDiag100::tStatus2& status) {
     const u32 counter = source % 2;
     if (source == kindA(counter)) {
-        registers_.write(counter, kTerminalCountEnable, on, false, status);
+        registers_.write(counter, kTerminalCountEnable, on, registers_.kIfChanged, status);
     } else {
-        registers_.write(counter, kStoredCountEnable, on, false, status);
-        registers_.write(counter, kStoredCountInterrupt, on, false, status);
-        registers_.write(counter, kFormerStoredCountEnable, 0, false, status);
+        registers_.write(counter, kStoredCountEnable, on, registers_.kIfChanged, status);
+        registers_.write(counter, kStoredCountInterrupt, on, registers_.kIfChanged, status);
+        registers_.write(counter, kFormerStoredCountEnable, 0, registers_.kIfChanged, status);
     }
     noteSwitched(source, on);
 }

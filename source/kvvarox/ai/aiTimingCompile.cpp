@@ -57,7 +57,7 @@ f64k tAISampleLevelTimingExpert::resolveSampleClock(f64 maximumRate, tStatus2& s
     selectDivisorFromList(requested, getLimits().sampleClockDivisor, candidates, status);
     const u32 divisor = selectDivisorFromList(startTrigger_->getDelayRate(requested, status),
                                               getLimits().startDelay, candidates, status);
-    return resolveTimebase(divisor, nTerminal::kAISampleClockTimebase, false, false, status);
+    return resolveTimebase(divisor, nTerminal::kAISampleClockTimebase, kUnlessExternal, kRouted, status);
 }
 
 // Answers the source of an external clock, which then starts the conversions too.
@@ -70,7 +70,7 @@ const tAttribute<tName>* tAISampleLevelTimingExpert::routeSampleAndConvertClocks
                                  kSignalUnchanged, status);
     else
         external = resolveSampleClockRate(getLimits().sampleClockDivisor, nTerminal::kAISampleClock,
-                                          roundToU32, false, &rate, status);
+                                          roundToU32, kRouted, &rate, status);
 
     if (external != nullptr)
         convertClock_.specifyRoute(external->getCoercedValue(), nTerminal::kAIConvertClock,

@@ -120,7 +120,7 @@ f64k tAORefactorTimingExpert::selectTimebase(const tAOTiming& timing, tStatus2& 
     const u32 divisor =
         selectDivisorFromList(startTrigger_->getDelayRate(requested, status),
                               {getLimits().updateDivisor, getLimits().maximumDivisor}, candidates, status);
-    return resolveTimebase(divisor, nTerminal::kAOSampleClockTimebase, false,
+    return resolveTimebase(divisor, nTerminal::kAOSampleClockTimebase, kUnlessExternal,
                            !timing.isHardwareTimed() || timing.isSoftwareUpdate, status);
 }
 

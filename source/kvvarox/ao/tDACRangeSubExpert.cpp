@@ -121,7 +121,7 @@ void tDACRangeSubExpert::fitLowEndToReference(f64 volts, tStatus2& status) {
 void tDACRangeSubExpert::takeFixedRange(const tRange& available, const tRange& wanted, tStatus2& status) {
     if (!available.contains(wanted))
         return refuseAllBut({&getFixedRange()->high, 1}, rangeHigh, status);
-    setRange(false, rangeLow.getCoercedValue(), getFixedRange()->high,
+    setRange(kUnipolar, rangeLow.getCoercedValue(), getFixedRange()->high,
              reference.getInternalVoltages().front(), status);
 }
 
@@ -210,14 +210,14 @@ std::optional<tRange> tDACRangeSubExpert::chooseReference(tStatus2& status) {
         findFirstFit(references, getRequest(), [&](f64 v) { return tRange(shift - v, shift + v); });
     const f64 last = references.back();
     if (getRecord().isUnipolarCapable && unipolar) {
-        setRange(false, unipolarLow, *unipolar, *unipolar, status);
+        setRange(kUnipolar, unipolarLow, *unipolar, *unipolar, status);
     } else if (!isBipolar_) {
-        setRange(false, unipolarLow, last, last, status);
+        setRange(kUnipolar, unipolarLow, last, last, status);
         return std::nullopt;
     } else if (bipolar) {
-        setRange(true, -*bipolar, *bipolar, *bipolar, status);
+        setRange(kBipolar, -*bipolar, *bipolar, *bipolar, status);
     } else {
-        setRange(true, getFixedLowOr(-last), getFixedHighOr(last), last, status);
+        setRange(kBipolar, getFixedLowOr(-last), getFixedHighOr(last), last, status);
     }
     return getOffsetRange();
 }

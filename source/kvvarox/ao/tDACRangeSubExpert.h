@@ -38,6 +38,7 @@ class tDACRangeSubExpert {
     void checkAgainstReference(tStatus2& status) const;
     void checkAgainstRange(tStatus2& status) const;
 
+    static constexpr bool kUnipolar = false, kBipolar = true;
     void setRange(bool isBipolar, f64 low, f64 high, f64 referenceVolts, tStatus2& status);
     const nSylRLP100::tAOCapabilityRecord& getRecord() const { return device_->getOutput(); }
     const nSylRLP100::tAOFixedRangeRecord* getFixedRange() const;

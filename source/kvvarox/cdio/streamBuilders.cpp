@@ -111,7 +111,7 @@ void tCDIOStreamSettingsBuilder<Parts>::compile(tStatus2& status) {
             : isImmediate      ? compileImmediatePath(status)
                                : compileInterruptPath(status),
             status);
-    controlProvider_->registerControlProvider(this, 1, 1, status);
+    controlProvider_->registerControlProvider(this, nKvDigX100::kWithCommit, nKvDigX100::kWithStart, status);
 }
 
 template <class Parts>

@@ -128,7 +128,8 @@ void tCDIODeviceExpert::compile(tStatus2& status) {
         raise(status, kStatusObjectMissing);
     if (!beginCompile(status))
         return;
-    controlProviderExpert.registerControlProvider(this, 1, 1, status);
+    controlProviderExpert.registerControlProvider(this, nKvDigX100::kWithCommit, nKvDigX100::kWithStart,
+                                                  status);
     channelGroup->compile(status);
     _verifyLines(status);
 

@@ -16,11 +16,13 @@ struct tAnalogTriggerSourceInfo {
 
     // A scale with a negative slope toggles `*reversed`, which may be null.
     f64 toVolts(f64 value, u32* reversed, tStatus2& status) const {
-        return scaler != nullptr ? scaler->scale(value, 0, nKvExpert200::kScaleFromUser, 0, reversed, status)
+        return scaler != nullptr ? scaler->scale(value, 0, nKvExpert200::kScaleFromUser,
+                                                 nKvExpert200::kNotClamped, reversed, status)
                                  : value;
     }
     f64 fromVolts(f64 volts, u32* reversed, tStatus2& status) const {
-        return scaler != nullptr ? scaler->scale(volts, 0, nKvExpert200::kScaleToUser, 0, reversed, status)
+        return scaler != nullptr ? scaler->scale(volts, 0, nKvExpert200::kScaleToUser,
+                                                 nKvExpert200::kNotClamped, reversed, status)
                                  : volts;
     }
 };

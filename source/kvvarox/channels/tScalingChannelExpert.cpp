@@ -78,8 +78,10 @@ void tScalingChannelExpert::coerceScaledLimits(const tAttribute<f64>& limit, con
     u32 isReversed = 0;
     if (iChannelExpertScaler* child = getChildScaler(status)) {
         u32 again = 0;
-        low = child->scale(low, kLowEnd, nKvExpert200::kScaleToUser, true, &isReversed, status);
-        high = child->scale(high, kHighEnd, nKvExpert200::kScaleToUser, true, &again, status);
+        low = child->scale(low, kLowEnd, nKvExpert200::kScaleToUser, nKvExpert200::kClamped, &isReversed,
+                           status);
+        high =
+            child->scale(high, kHighEnd, nKvExpert200::kScaleToUser, nKvExpert200::kClamped, &again, status);
     }
     if (direction == tDirection::kInput && approximatelyEqual(low, high))
         return raise(status, kStatusScaleIsFlat, {"tScalingChannelExpert", tReportID{182}});

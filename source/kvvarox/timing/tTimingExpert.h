@@ -37,6 +37,7 @@ class tTimingExpert : public virtual nKvExpert200::iTimingExpert {
 
     // Finds out whether the sample clock is external, routes the timebase and answers its rate. With
     // `forceInternal` the user's timebase counts even beside an external clock; `release` routes none.
+    static constexpr bool kUnlessExternal = false, kRouted = false;
     f64k resolveTimebase(u32 defaultDivisor, const tName& destination, bool forceInternal, bool release,
                          tStatus2& status);
 

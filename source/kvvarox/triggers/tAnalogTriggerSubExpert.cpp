@@ -101,7 +101,7 @@ void tAnalogTriggerSubExpert::claimLevel(tActiveLevel condition, tAttribute<f64>
         return;
     const tThresholdConverter converter(*record_, retriever_.get(), signal, claims_.source.get(), status);
     const auto codes = converter.computeLevelCodes(condition == kAboveLevel, level, hysteresis, status);
-    claimKind(false, signal, trigger, status);
+    claimKind(kLevel, signal, trigger, status);
     claims_.isAbove.claim(codes.isAbove, trigger, &tClaimant::describeCondition, status);
     claims_.levelCode.claim(codes.level, trigger, &tClaimant::describeLevel, status);
     claims_.hysteresisCode.claim(codes.hysteresis, trigger, &tClaimant::describeHysteresis, status);
@@ -118,7 +118,7 @@ void tAnalogTriggerSubExpert::claimWindow(tAttribute<f64>& top, tAttribute<f64>&
     auto describeUpper = &tClaimant::describeWindowTop, describeLower = &tClaimant::describeWindowBottom;
     if (codes.isExchanged)
         std::swap(describeUpper, describeLower);
-    claimKind(true, signal, trigger, status);
+    claimKind(kWindow, signal, trigger, status);
     claims_.isWindowExchanged.claim(codes.isExchanged, trigger, &tClaimant::describeWindowCondition, status);
     claims_.upperCode.claim(codes.upper, trigger, describeUpper, status);
     claims_.lowerCode.claim(codes.lower, trigger, describeLower, status);

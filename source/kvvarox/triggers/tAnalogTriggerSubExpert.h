@@ -64,6 +64,7 @@ class tAnalogTriggerSubExpert {
 
     bool isUsable(tStatus2& status) const;
     void takeExternalSource(tAttribute<tName>& source, tClaimant& trigger, tStatus2& status);
+    static constexpr bool kLevel = false, kWindow = true;
     void claimKind(bool isWindow, const tAnalogTriggerSourceInfo& signal, tClaimant& trigger,
                    tStatus2& status);
     void fillSettings(nSylR100::tAnalogTriggerSettings& settings) const;

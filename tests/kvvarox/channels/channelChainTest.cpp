@@ -6,6 +6,7 @@ namespace {
 
 using namespace nExpertRig;
 using enum nKvExpert200::tScaleKind;
+using nKvExpert200::kNotClamped;
 using tDirection = tScalingChannelExpert::tDirection;
 
 // A level of a channel that scales by a line and has limits of its own.
@@ -38,11 +39,11 @@ TEST(ChannelChain, EachKindScalesItsStretch) {
     tStatus2 status;
     tLine board(2, 1, task, nullptr, status), middle(3, 0, task, &board, status),
         user(1, 10, task, &middle, status);
-    EXPECT_EQ(middle.scale(7, 0, kScaleToUser, 0, nullptr, status), 31);
-    EXPECT_EQ(middle.scale(21, 0, kScaleToBoard, 0, nullptr, status), 3);
-    EXPECT_EQ(middle.scale(3, 0, kScaleFromBoard, 0, nullptr, status), 21);
-    EXPECT_EQ(middle.scale(31, 0, kScaleFromUser, 0, nullptr, status), 7);
-    EXPECT_EQ(middle.scale(31, 0, 5, 0, nullptr, status), 31);
+    EXPECT_EQ(middle.scale(7, 0, kScaleToUser, kNotClamped, nullptr, status), 31);
+    EXPECT_EQ(middle.scale(21, 0, kScaleToBoard, kNotClamped, nullptr, status), 3);
+    EXPECT_EQ(middle.scale(3, 0, kScaleFromBoard, kNotClamped, nullptr, status), 21);
+    EXPECT_EQ(middle.scale(31, 0, kScaleFromUser, kNotClamped, nullptr, status), 7);
+    EXPECT_EQ(middle.scale(31, 0, 5, kNotClamped, nullptr, status), 31);
     EXPECT_EQ(nKvExpert200::queryTowardsParent<nKvExpert200::iTimingExpert>(user, status), nullptr);
     EXPECT_EQ(status.code, 0);
 }

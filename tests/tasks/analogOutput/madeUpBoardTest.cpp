@@ -169,8 +169,9 @@ TEST(MadeUpOutput, AUnipolarRangeHasUnsignedCodesAndLeavesNothingBehind) {
     EXPECT_EQ(output.getCode(3.75), 49152);
     EXPECT_EQ(output.getCode(5), 65535);
     output.set(kAOMinimum, -10);
-    EXPECT_EQ(output.channel->scaleReverse(10, 0, 0, nullptr, output.status), 32768);
-    EXPECT_EQ(output.channel->scaleForward(1, 0, 0, nullptr, output.status), 0.00030517578125);
+    EXPECT_EQ(output.channel->scaleReverse(10, 0, nKvExpert200::kNotClamped, nullptr, output.status), 32768);
+    EXPECT_EQ(output.channel->scaleForward(1, 0, nKvExpert200::kNotClamped, nullptr, output.status),
+              0.00030517578125);
     EXPECT_EQ(output.getCode(-5), 65536 - 16384);
 }
 

@@ -51,7 +51,7 @@ u32 tAIDeviceFIFO::readWords(u16* destination, u32 count, tStatus2& status) {
 u32 tAIDeviceFIFO::read(u16* destination, u32 count, tStatus2& status) {
     u32 done = readWords(destination, count, status);
     while (done < count && !isEmpty(status, kCountsSingleSample) && status.code >= 0) {
-        if (isEmpty(status, false)) {  // a single sample, whose partner has not come meanwhile
+        if (isEmpty(status, kWholeWords)) {  // a single sample, whose partner has not come meanwhile
             if (!isPlain_)
                 board_.writeField(kTakeSingleSample, 1, &status);
             destination[done++] = words_.takeSample();

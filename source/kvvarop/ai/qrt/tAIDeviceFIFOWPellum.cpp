@@ -103,7 +103,7 @@ u32 tAIDeviceFIFOWPellum::read(u16* destination, u32 count, tStatus2& status) {
     if (done == count)
         return done;
     const u32 pending = countSingleSamples(status);
-    if (pending != 0 && isEmpty(status, false) && status.code >= 0) {  // else whole words come first
+    if (pending != 0 && isEmpty(status, kWholeWords) && status.code >= 0) {  // else whole words come first
         fpga_.writeDirect(kSetInputPending, 0, &status);
         words_.hold(kBlockSamples / 2, pending);
     }

@@ -183,7 +183,7 @@ bool tBaseAIImmediateTap::readOne(u16*& destination, tStatus2& status) {
                         !fifo_.isEmpty(status);
     } while (settings.isDraining && isMoreWaiting);
     destination = end;
-    if (settings.isDraining && endsCancelled(true, status))  // newer scans may have been left
+    if (settings.isDraining && endsCancelled(kShort, status))  // newer scans may have been left
         return false;
 
     const bool isLate = settings.isDraining ? passes > 1 : isMoreWaiting;

@@ -64,6 +64,7 @@ class tBaseAIImmediateTap final : public tBaseAITap,
     void setWaiter(std::unique_ptr<iWaiter> waiter);
     bool readOne(u16*& destination, nKvDiag100::tStatus2& status);
     u32 awaitScans(u16*& destination, u32 scans, nKvDiag100::tStatus2& status);
+    static constexpr bool kShort = true;
     bool endsCancelled(bool isShort, nKvDiag100::tStatus2& status) const;
     u32 takeScans(u16*& destination, u32 scans, nKvDiag100::tStatus2& status);
     u32 readScanSkipping(u16*& destination, nKvDiag100::tStatus2& status);

@@ -27,7 +27,7 @@ void tBaseAIInterruptTap::onArm(tStatus2& status) {
 // An error goes back to the FIFO too, which then switches its data interrupt off.
 void tBaseAIInterruptTap::notifyData(tBaseAIDeviceFIFO&, tStatus2& status) {
     tStatus2 result;
-    move(false, result);
+    move(kInRun, result);
     if (result.code < 0)
         endRun(result, status);
     status.mergeStatus(result);
@@ -44,7 +44,7 @@ void tBaseAIInterruptTap::onRecordEnd(tStatus2& status) {
         return;
     path_.awaitLastConversion();
     tStatus2 result;
-    move(true, result);
+    move(kAtEnd, result);
     endRun(result, status);
     fifo_.enableDataInterrupt(status);
 }

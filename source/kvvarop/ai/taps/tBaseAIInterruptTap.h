@@ -36,6 +36,7 @@ class tBaseAIInterruptTap final : public tBaseAIRunTap, private tBaseAIDeviceFIF
     void onLastConvert() override;
     void onRecordEnd(nKvDiag100::tStatus2& status) override;
     void reportEnd(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status) override;
+    static constexpr bool kInRun = false, kAtEnd = true;
     void move(bool isAtEnd, nKvDiag100::tStatus2& result);
 
     iAIDataPath& path_;

@@ -30,6 +30,7 @@ class tQRT_AO_FIFO : public tBaseAO_FIFO {
     }
     void routeRequests(nKvDiag100::tStatus2& status);  // to the DMA channel, if there is one
     // `isPadded`: the last of an odd number of channels takes two samples.
+    static constexpr bool kNotPadded = false;
     void listChannels(bool isPadded, nKvDiag100::tStatus2& status);
 
     // The samples of a run, from beginSamples on, may come in pieces of any length.

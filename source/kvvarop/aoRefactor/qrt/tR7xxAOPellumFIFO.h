@@ -30,7 +30,7 @@ class tR7xxAOPellumFIFO final : public tQRT_AO_FIFO {
     void setTimingContext(const tAOTimingRecord& record, iAO_DACWriteSignal& dacWrite,
                           tStatus2& status) override;
     void commitFIFO(tStatus2& status) override;
-    void commitChannels(tStatus2& status) override { listChannels(false, status); }
+    void commitChannels(tStatus2& status) override { listChannels(kNotPadded, status); }
 
   private:
     bool holdsSamples(tStatus2& status) override { return !isEmpty(status) || !isDataRequested(status); }

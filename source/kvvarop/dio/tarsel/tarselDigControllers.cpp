@@ -145,7 +145,7 @@ void tTarselPFIDigController::applyPowerUpState(std::span<const tPowerupState> s
     map_.writeRegister(kPFIOutput,
                        replaceBits(join(&tPowerupState::outputValues), inputs, readLevels(status)), &status,
                        true);
-    selectStaticLevels(map_, ~inputs, status, true);
+    selectStaticLevels(map_, ~inputs, status, nKvChip100::kForced);
     map_.writeRegister(kPFIDirection, ~inputs, &status, nKvChip100::kForced);
     map_.synchronize(&status);
 }
@@ -188,7 +188,7 @@ void tTarselSylvarFixedOutputDigController::applyPowerUpState(std::span<const tP
     if (status.code < 0)
         return;
     map_.writeRegister(kPFIOutput, 0, &status, nKvChip100::kForced);
-    selectStaticLevels(map_, kFixedOutputs.mask(), status, true);
+    selectStaticLevels(map_, kFixedOutputs.mask(), status, nKvChip100::kForced);
     map_.writeRegister(kPFIDirection, map_.getRegister(kPFIDirection, &status) | kFixedOutputs.mask(),
                        &status);
     switchDrivers(false, status);

@@ -20,8 +20,8 @@ TEST(AIChannel, EveryModelReadsItsCodesAsVolts) {
         EXPECT_EQ(rig.scanSize, 4u);
         EXPECT_EQ(rig.read(first, {code, 1}), 2.5);
         EXPECT_EQ(rig.read(second, {1, static_cast<i16>(-code)}), -2.5);
-        EXPECT_EQ(first->scaleForward(code, 0, 0, nullptr, rig.status), 2.5);
-        EXPECT_EQ(first->scaleReverse(2.5, 0, 0, nullptr, rig.status), code);
+        EXPECT_EQ(first->scaleForward(code, 0, nKvExpert200::kNotClamped, nullptr, rig.status), 2.5);
+        EXPECT_EQ(first->scaleReverse(2.5, 0, nKvExpert200::kNotClamped, nullptr, rig.status), code);
     }
 }
 
@@ -103,9 +103,9 @@ TEST(AIChannel, RefusesLimitsAndRunsOnceTheyAreCorrected) {
     ASSERT_EQ(rig.compile(), 0);
     EXPECT_EQ(rig.entries()[0].range.maximum.toDouble(), 5);
 
-    EXPECT_EQ(channel->scaleReverse(5.1, 0, 1, nullptr, rig.status), 32768);
-    EXPECT_EQ(channel->scaleForward(-40000, 0, 1, nullptr, rig.status), -5);
-    channel->scaleReverse(5.1, 0, 0, nullptr, rig.status);
+    EXPECT_EQ(channel->scaleReverse(5.1, 0, nKvExpert200::kClamped, nullptr, rig.status), 32768);
+    EXPECT_EQ(channel->scaleForward(-40000, 0, nKvExpert200::kClamped, nullptr, rig.status), -5);
+    channel->scaleReverse(5.1, 0, nKvExpert200::kNotClamped, nullptr, rig.status);
     EXPECT_EQ(rig.takeCode(), kStatusValueOutOfRange);
 }
 
@@ -187,7 +187,7 @@ TEST(AIChannel, AnswersOnlyWhatItsBoardHas) {
     const auto unbound =
         nKvBroker100::createByName<tAIChannelExpert>("nSylX100::tAIChannelExpert", &rig.status.code);
     EXPECT_EQ(unbound->queryChannelAttributePtr(kAIFilterCutoff, rig.status), nullptr);
-    unbound->scale(1, 0, 0, 0, nullptr, rig.status);
+    unbound->scale(1, 0, nKvExpert200::kScaleToUser, nKvExpert200::kNotClamped, nullptr, rig.status);
     EXPECT_EQ(rig.takeCode(), kStatusObjectMissing);
 }
 
