@@ -141,7 +141,10 @@ TEST_P(DamagedTask, ControlBlocks) {
     u32 refused = 0;
     for (u32 round = 0; round < 4 && !HasFailure(); ++round) {
         renew();
-        round % 2 == 0 ? begin(status) : task->reserve(status);
+        if (round % 2 == 0)
+            begin(status);
+        else
+            task->reserve(status);
         ASSERT_EQ(status.code, 0) << describe();
         for (const iPrimitiveSettings* const block : task->getFiledSettings()) {
             for (const u32 code : kCodes) {

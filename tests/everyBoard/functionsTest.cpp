@@ -117,14 +117,14 @@ TEST_P(EveryModel, ObeysEachKindOfTriggerAtItsFastestRate) {
         // clang-format off
     } kinds[]{
         {kUsageStartTrigger,     kDigitalEdge,  [&] { set(kStartTriggerDigitalSource, u"PFI1"); }},
-        {kUsageStartTrigger,     kAnalogEdge,   [&] { set(kStartTriggerAnalogSource, u"ai0"), set(kStartTriggerLevel, 1.0); }},
-        {kUsageStartTrigger,     kAnalogWindow, [&] { set(kStartTriggerWindowSource, u"ai0"), set(kStartTriggerWindowBottom, 1.0), set(kStartTriggerWindowTop, 3.0); }},
+        {kUsageStartTrigger,     kAnalogEdge,   [&] { set(kStartTriggerAnalogSource, u"ai0"); set(kStartTriggerLevel, 1.0); }},
+        {kUsageStartTrigger,     kAnalogWindow, [&] { set(kStartTriggerWindowSource, u"ai0"); set(kStartTriggerWindowBottom, 1.0); set(kStartTriggerWindowTop, 3.0); }},
         {kUsageReferenceTrigger, kDigitalEdge,  [&] { set(kReferenceTriggerDigitalSource, u"PFI1"); }},
-        {kUsageReferenceTrigger, kAnalogEdge,   [&] { set(kReferenceTriggerAnalogSource, u"ai0"), set(kReferenceTriggerLevel, 1.0); }},
-        {kUsageReferenceTrigger, kAnalogWindow, [&] { set(kReferenceTriggerWindowSource, u"ai0"), set(kReferenceTriggerWindowBottom, 1.0), set(kReferenceTriggerWindowTop, 3.0); }},
-        {kUsagePauseTrigger,     kDigitalLevel, [&] { set(kPauseTriggerDigitalSource, u"PFI1"), set(kPauseTriggerDigitalLevel, kLow); }},
-        {kUsagePauseTrigger,     kAnalogLevel,  [&] { set(kPauseTriggerAnalogSource, u"ai0"), set(kPauseTriggerLevel, 1.0), set(kPauseTriggerActiveLevel, kBelowLevel); }},
-        {kUsagePauseTrigger,     kAnalogWindow, [&] { set(kPauseTriggerWindowSource, u"ai0"), set(kPauseTriggerWindowBottom, 1.0), set(kPauseTriggerWindowTop, 3.0), set(kPauseTriggerWindowCondition, kWindowLevelInverted); }},
+        {kUsageReferenceTrigger, kAnalogEdge,   [&] { set(kReferenceTriggerAnalogSource, u"ai0"); set(kReferenceTriggerLevel, 1.0); }},
+        {kUsageReferenceTrigger, kAnalogWindow, [&] { set(kReferenceTriggerWindowSource, u"ai0"); set(kReferenceTriggerWindowBottom, 1.0); set(kReferenceTriggerWindowTop, 3.0); }},
+        {kUsagePauseTrigger,     kDigitalLevel, [&] { set(kPauseTriggerDigitalSource, u"PFI1"); set(kPauseTriggerDigitalLevel, kLow); }},
+        {kUsagePauseTrigger,     kAnalogLevel,  [&] { set(kPauseTriggerAnalogSource, u"ai0"); set(kPauseTriggerLevel, 1.0); set(kPauseTriggerActiveLevel, kBelowLevel); }},
+        {kUsagePauseTrigger,     kAnalogWindow, [&] { set(kPauseTriggerWindowSource, u"ai0"); set(kPauseTriggerWindowBottom, 1.0); set(kPauseTriggerWindowTop, 3.0); set(kPauseTriggerWindowCondition, kWindowLevelInverted); }},
     };
     // clang-format on
     EXPECT_EQ(ask(kDeviceHasAnalogTrigger), model.hasComparator);
@@ -204,8 +204,10 @@ TEST_P(EveryModel, DrivesAndReadsLinesAndTellsItsTemperature) {
     const auto output = std::move(task);
     useLines(isIsolated() ? u"port0/line0:3" : u"port0/line4:7", kDigitalInput);
     for (u32 line = 0; line < 4; ++line)
-        isIsolated() ? board.connect(tLines::kPFI, 6 + line, tLines::kPFI, line)
-                     : board.connect(tLines::kPort, line, tLines::kPort, 4 + line);
+        if (isIsolated())
+            board.connect(tLines::kPFI, 6 + line, tLines::kPFI, line);
+        else
+            board.connect(tLines::kPort, line, tLines::kPort, 4 + line);
     for (const f64 value : {1, 6, 8}) {
         output->write(&value, 1, kPatience, status);
         EXPECT_EQ(read(*task, 1), tValues{value});

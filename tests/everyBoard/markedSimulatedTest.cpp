@@ -71,7 +71,7 @@ TEST_P(MarkedSimulated, StartsAndStopsEveryFunction) {
         std::function<void()> describeTask;
         // clang-format off
     } functions[]{
-        {"input on demand",             kRead,    true,              [&] { useInputs(model.inputs, 20'000), set(kSampleTimingType, kOnDemand); }},
+        {"input on demand",             kRead,    true,              [&] { useInputs(model.inputs, 20'000); set(kSampleTimingType, kOnDemand); }},
         {"input by DMA",                kRead,    true,              readInputs(kFinite, kDMA)},
         {"input by interrupts",         kRead,    true,              readInputs(kFinite, kInterrupts)},
         {"unbuffered input",            kRead,    true,              readInputs(kFinite, kProgrammedIO)},
@@ -81,7 +81,7 @@ TEST_P(MarkedSimulated, StartsAndStopsEveryFunction) {
         {"output by DMA",               kWritten, hasOutputs,        driveOutput(kFinite, kDMA)},
         {"output by interrupts",        kWritten, hasOutputs,        driveOutput(kFinite, kInterrupts)},
         {"single points out",           kNone,    putsSinglePoints,  driveOutput(kHardwareTimedSinglePoint, kProgrammedIO)},
-        {"output on demand",            kNone,    hasOutputs,        [&] { task = makeTask(), task->createChannel({}, u"Dev1/ao0", status); }},
+        {"output on demand",            kNone,    hasOutputs,        [&] { task = makeTask(); task->createChannel({}, u"Dev1/ao0", status); }},
         {"static output lines",         kNone,    true,              [&] { useLines(isIsolated() ? u"port1" : u"port0", kDigitalOutput); }},
         {"static input lines",          kNone,    true,              [&] { useLines(u"port0", kDigitalInput); }},
         {"input lines by DMA",          kNone,    hasClockedLines,   clockLines(kDigitalInput, kDMA)},
@@ -89,7 +89,7 @@ TEST_P(MarkedSimulated, StartsAndStopsEveryFunction) {
         {"unbuffered input lines",      kNone,    hasClockedLines,   clockLines(kDigitalInput, kProgrammedIO)},
         {"output lines by DMA",         kWritten, hasClockedLines,   clockLines(kDigitalOutput, kDMA)},
         {"output lines by interrupts",  kWritten, hasClockedLines,   clockLines(kDigitalOutput, kInterrupts)},
-        {"frequency output",            kNone,    model.isNewer,     [&] { task = makeTask(), task->createChannel({}, u"Dev1/freqout", status); }},
+        {"frequency output",            kNone,    model.isNewer,     [&] { task = makeTask(); task->createChannel({}, u"Dev1/freqout", status); }},
     };
     // clang-format on
     for (const auto& function : functions) {

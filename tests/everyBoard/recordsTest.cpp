@@ -65,7 +65,10 @@ TEST_P(EveryRecord, GivesNothingWhenItIsCutOff) {
                     tThreadUtility::sleep(end.delay);
                 }
                 tStatus2 own;
-                end.fault ? board.force(*end.fault) : task->stop(own);
+                if (end.fault)
+                    board.force(*end.fault);
+                else
+                    task->stop(own);
             });
             EXPECT_TRUE(read(*task, kScans, 2).empty());
             EXPECT_EQ(takeCode(), end.code);

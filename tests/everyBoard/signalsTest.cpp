@@ -222,7 +222,10 @@ TEST_P(WithClockedLines, OnlyANewerBoardExportsTheirClock) {
         task->commit(status);
         for (const tPin& pin : pins)
             EXPECT_EQ(takePulses(pin), model.isNewer && type == kDigitalOutput) << pin.name;
-        type == kDigitalOutput ? startWith(countToFifteen(kCount)) : task->start(status);
+        if (type == kDigitalOutput)
+            startWith(countToFifteen(kCount));
+        else
+            task->start(status);
         ASSERT_EQ(takeCode(), model.isNewer ? 0 : kStatusNoRoute);
         const auto lines = std::move(task);
         useInputs(1, 100'000);

@@ -13,7 +13,10 @@ using namespace nSylRLP100;
 
 std::string describeRate(f64 hertz) {
     std::ostringstream text;
-    hertz >= 1e6 ? text << hertz / 1e6 << " MHz" : text << hertz / 1e3 << " kHz";
+    if (hertz >= 1e6)
+        text << hertz / 1e6 << " MHz";
+    else
+        text << hertz / 1e3 << " kHz";
     return text.str();
 }
 

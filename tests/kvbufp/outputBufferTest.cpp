@@ -40,7 +40,10 @@ class OutputBuffer : public testing::Test, public nKvSerial100::iWriteable<u8> {
         EXPECT_EQ(status.code, moved < bytes ? kWarningShortTransfer : 0);
         return std::exchange(taken, {});
     }
-    void stop() { buffer.stop(), buffer.rewind(); }
+    void stop() {
+        buffer.stop();
+        buffer.rewind();
+    }
 
     u32 write(const u8* source, u32 count, tStatus2&) override {
         count = std::min(count, room);

@@ -11,9 +11,13 @@ using nKvDiag100::tStatus2;
 
 struct tPortOfMemory final : nKvDigR110::tImmedDigSup, nKvDigP100::iImmedDigPrim {
     explicit tPortOfMemory(u32 levels) : levels(levels) { linePrimitive = this; }
-    u32 read(u32 mask, u32& value, tStatus2&) override { return value = levels & mask, 1; }
+    u32 read(u32 mask, u32& value, tStatus2&) override {
+        value = levels & mask;
+        return 1;
+    }
     u32 write(u32 mask, u32 value, tStatus2&) override {
-        return levels = (levels & ~mask) | (value & mask), 1;
+        levels = (levels & ~mask) | (value & mask);
+        return 1;
     }
     void configureLines(u32, u32, tStatus2&) override {}
     u32 levels;

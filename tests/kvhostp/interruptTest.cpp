@@ -26,12 +26,19 @@ TEST(Interrupt, AtomicOperationsNeverMeetAPrimary) {
 
     const tSyncPointer isServed(syncOpen({.kind = kSyncEvent}, nullptr));
     u32 value = 0, rounds = 0;  // no atomics: the interrupt lock is what guards them
-    tOperation count([&] { return ++value, 0; });
-    tOperation nested([&] { return bus.runAtomically(count, nullptr), 0; });
+    tOperation count([&] {
+        ++value;
+        return 0;
+    });
+    tOperation nested([&] {
+        bus.runAtomically(count, nullptr);
+        return 0;
+    });
     tResolver primary([&] {
         bus.runAtomically(nested, nullptr);
         isServed->signal(nullptr);
-        return ++rounds, 2;
+        ++rounds;
+        return 2;
     });
     const u32 handle = bus.attachInterrupt(1, primary, nullptr, nullptr);
     EXPECT_EQ(isServed->wait(10'000, nullptr), 1u);
@@ -58,7 +65,8 @@ TEST(Interrupt, AtomicOperationsRunOnceAtInterruptLevelAndNotOnAnError) {
         EXPECT_TRUE(isInterruptLevel());
         EXPECT_EQ(lock->wait(kWaitForever, &inside), 0u);
         tThreadUtility::sleep(kWaitForever);
-        return ++runs, kWarningStoppedEarly;
+        ++runs;
+        return kWarningStoppedEarly;
     });
     i32 code = 0;
     device.getBus()->runAtomically(operation, &code);
@@ -110,7 +118,10 @@ TEST(Interrupt, DetachedResolversCanGoWhileTheLineStaysUp) {
     const tSyncPointer ran(syncOpen({.kind = kSyncEvent}, nullptr));
     for (u32 i = 0; i < 50; ++i) {
         auto primary = std::make_unique<tResolver>([] { return 1; });
-        auto secondary = std::make_unique<tResolver>([&] { return ran->signal(nullptr), 0; });
+        auto secondary = std::make_unique<tResolver>([&] {
+            ran->signal(nullptr);
+            return 0;
+        });
         const u32 handle = bus.attachInterrupt(1, *primary, secondary.get(), nullptr);
         if (i % 2 == 0) {
             EXPECT_EQ(ran->wait(10'000, nullptr), 1u);
@@ -124,7 +135,8 @@ TEST(Interrupt, DetachedResolversCanGoWhileTheLineStaysUp) {
         while (handle == 0)
             tThreadUtility::yield();
         bus.detachInterrupt(handle, nullptr);
-        return ran->signal(nullptr), 0;
+        ran->signal(nullptr);
+        return 0;
     });
     ran->reset(nullptr);
     handle = bus.attachInterrupt(1, primary, &secondary, nullptr);

@@ -73,9 +73,18 @@ TEST(tDecompressorTest, RefusesDamagedData) {
         [](tPackedCase& c) { c.table.words[2] = 8; },
         [](tPackedCase& c) { c.table.words[3] = 3; },  // names without an end, or outside
         [](tPackedCase& c) { c.table.words[3] = 0xFFFFFFFF; },
-        [](tPackedCase& c) { c.information.connections[0].source = 3, c.pack(); },
-        [](tPackedCase& c) { c.information.connections[0].destination = 0xFFFF, c.pack(); },
-        [](tPackedCase& c) { c.information.terminals[0].terminalSet = 32, c.pack(); },
+        [](tPackedCase& c) {
+            c.information.connections[0].source = 3;
+            c.pack();
+        },
+        [](tPackedCase& c) {
+            c.information.connections[0].destination = 0xFFFF;
+            c.pack();
+        },
+        [](tPackedCase& c) {
+            c.information.terminals[0].terminalSet = 32;
+            c.pack();
+        },
     };
     for (const auto& damage : damages) {
         tPackedCase packed;

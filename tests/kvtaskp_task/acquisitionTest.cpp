@@ -73,8 +73,10 @@ class TaskOnBoard : public testing::TestWithParam<const char*>, public tTaskRig 
         tStatus2 told;
         std::vector<f64> volts(2000);
         tWorker waiter([&] {
-            readsSamples ? task->read(volts.data(), 1000, kWaitForever, told)
-                         : task->waitUntilDone(kWaitForever, told);
+            if (readsSamples)
+                task->read(volts.data(), 1000, kWaitForever, told);
+            else
+                task->waitUntilDone(kWaitForever, told);
         });
         tThreadUtility::sleep(250);
         interrupt();

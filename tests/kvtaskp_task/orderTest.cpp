@@ -206,16 +206,22 @@ TEST_F(ScriptedTask, AWriteIsScaledWholeOrNotAtAll) {
     create(u"Dev1/ao0");
     script.written.reserve(100'000);
     std::vector<f64> volts(2 * 600, 0.0);
-    volts[0] = 5, volts[1] = -10, volts[1198] = 10;
+    volts[0] = 5;
+    volts[1] = -10;
+    volts[1198] = 10;
     EXPECT_EQ(task->write(volts.data(), 600, 0, status), 600u);
     EXPECT_EQ(task->getState(), tTask::kCommitted);
     std::vector<i16> codes(3 * 600, 0);
-    codes[2] = 16384, codes[0] = -32767, codes[1799] = 32767;
+    codes[2] = 16384;
+    codes[0] = -32767;
+    codes[1799] = 32767;
     EXPECT_EQ(script.written, codes);
 
     constexpr u32 kLong = 20'001;  // several pieces
-    volts.resize(2 * kLong), codes.resize(3 * kLong);
-    volts.back() = 10, codes[3 * kLong - 3] = 32767;
+    volts.resize(2 * kLong);
+    codes.resize(3 * kLong);
+    volts.back() = 10;
+    codes[3 * kLong - 3] = 32767;
     script.written.clear();
     const u64 before = nTest::countAllocations();
     EXPECT_EQ(task->write(volts.data(), kLong, 0, status), kLong);

@@ -110,7 +110,12 @@ TEST_P(RemovalDuringReserve, EndsTheTaskWhateverItHoldsByThen) {
             runtime->link(ofRun);
         });
         gate.isReached->wait(kWaitForever, nullptr);
-        tWorker removal([&] { turn % 2 == 0 ? reset(ofRemoval) : takeOutAndIn(ofRemoval); });
+        tWorker removal([&] {
+            if (turn % 2 == 0)
+                reset(ofRemoval);
+            else
+                takeOutAndIn(ofRemoval);
+        });
         tThreadUtility::sleep(1000);  // until it has come to its end or waits for the task
         gate.isOpen->signal(nullptr);
         run.waitForEnd();

@@ -191,8 +191,10 @@ class tExpert : public iDeviceExpert,
     void compile(tStatus2& status) override {
         note("compile", status);
         block_.settings.value = size_.getValue(status);
-        block_.settings.value != 0 ? block_.commit(nKvExpert200::kLinksKept, status)
-                                   : block_.uncommit(status);
+        if (block_.settings.value != 0)
+            block_.commit(nKvExpert200::kLinksKept, status);
+        else
+            block_.uncommit(status);
         block_.settings.value = 999;  // too late
         if (script.whileCompiling)
             script.whileCompiling();
@@ -203,12 +205,18 @@ class tExpert : public iDeviceExpert,
         note("wait", status);
     }
 
-    void addCommitControlOperations(tAdder& adder, tStatus2& status) override { add({1}, adder, status); }
-    void addStartControlOperations(tAdder& adder, tStatus2& status) override {
-        add({4100, 2}, adder, status);
+    void addCommitControlOperations(tAdder& adder, tStatus2& status) override {
+        add({nKvRt100::kControlCommit}, adder, status);
     }
-    void addStopControlOperations(tAdder& adder, tStatus2& status) override { add({3, 4101}, adder, status); }
-    void addUncommitControlOperations(tAdder& adder, tStatus2& status) override { add({4}, adder, status); }
+    void addStartControlOperations(tAdder& adder, tStatus2& status) override {
+        add({nKvRt100::kControlArm, nKvRt100::kControlStart}, adder, status);
+    }
+    void addStopControlOperations(tAdder& adder, tStatus2& status) override {
+        add({nKvRt100::kControlStop, nKvRt100::kControlDisarm}, adder, status);
+    }
+    void addUncommitControlOperations(tAdder& adder, tStatus2& status) override {
+        add({nKvRt100::kControlUncommit}, adder, status);
+    }
     void addTerminals(iItemAdder<nKvScale200::tTerminal>& collector, u32&, tStatus2& status) override {
         nKvScale200::tTerminal terminal;
         terminal.setStreamFlavor(flavor_.get(), status);

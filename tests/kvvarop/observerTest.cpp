@@ -40,7 +40,9 @@ class tObservers : public testing::Test {
 
 TEST_F(tObservers, DeferredWorkGoesOnceToThoseWhoAskedForIt) {
     a.answer = c.answer = 1;
-    add(a), add(b), add(c);
+    add(a);
+    add(b);
+    add(c);
     EXPECT_TRUE(list.notify(producer, status));
     a.answer = 0;  // an earlier wish stands
     EXPECT_TRUE(list.notify(producer, status));
@@ -52,7 +54,9 @@ TEST_F(tObservers, DeferredWorkGoesOnceToThoseWhoAskedForIt) {
 TEST_F(tObservers, AStoppedProducerEndsTheWalkAndWantsNothingDeferred) {
     a.answer = 1;
     b.stopsProducer = true;
-    add(a), add(b), add(c);
+    add(a);
+    add(b);
+    add(c);
     EXPECT_FALSE(list.notify(producer, status));
     EXPECT_EQ(c.notified, 0);
     producer.isOn = true;
@@ -62,14 +66,16 @@ TEST_F(tObservers, AStoppedProducerEndsTheWalkAndWantsNothingDeferred) {
 }
 
 TEST_F(tObservers, AFreePlaceIsTakenAgain) {
-    add(a), add(b);
+    add(a);
+    add(b);
     list.remove(a);
     list.remove(c);  // never there
     std::string order;
     add(c);
     list.forEach([&](tObserver& observer) { order += &observer == &b ? 'b' : &observer == &c ? 'c' : '?'; });
     EXPECT_EQ(order, "cb");
-    list.remove(b), list.remove(c);
+    list.remove(b);
+    list.remove(c);
     EXPECT_TRUE(list.isEmpty());
 }
 
@@ -87,8 +93,14 @@ TEST(Steps, AFailureTakesBackWhatWasDoneLastFirst) {
     static constexpr nKvDiag100::tStep<tOwner> kSteps[] = {
         {[](tOwner& o, tStatus2&) { o.log += "a"; }, [](tOwner& o, tStatus2&) { o.log += "A"; }},
         {[](tOwner& o, tStatus2&) { o.log += "b"; },
-         [](tOwner& o, tStatus2& s) { o.log += "B", s.code = -2; }},
-        {[](tOwner& o, tStatus2& s) { o.log += "c", s.code = -1; },
+         [](tOwner& o, tStatus2& s) {
+             o.log += "B";
+             s.code = -2;
+         }},
+        {[](tOwner& o, tStatus2& s) {
+             o.log += "c";
+             s.code = -1;
+         },
          [](tOwner& o, tStatus2&) { o.log += "C"; }},
     };
     tStatus2 status;
@@ -102,7 +114,8 @@ TEST(Observers, ALateDeferredStageBringsNothingOfAnEndedRun) {
     struct tSource final : nSylP100::iInterruptSource {
         void attach(nKvRtkit100::iInterruptHandler& first, nKvRtkit100::iSecondaryInterruptHandler& second,
                     tStatus2&) override {
-            primary = &first, secondary = &second;
+            primary = &first;
+            secondary = &second;
         }
         void detach() override {}
         void enable(tStatus2&) override {}

@@ -84,7 +84,10 @@ TEST_F(tCounterPairTest, FieldsLandInTheirRegisters) {
 }
 
 struct tCounterHandler : nKvRtkit100::iInterruptHandler, nKvRtkit100::iSecondaryInterruptHandler {
-    u32 handlePrimary() override { return ++primaries, answer; }
+    u32 handlePrimary() override {
+        ++primaries;
+        return answer;
+    }
     void handleSecondary() override { ++secondaries; }
     u32 answer = nKvRtkit100::kSecondaryWanted, primaries = 0, secondaries = 0;
 };
@@ -97,8 +100,10 @@ struct tDispatcher final : tVCTCtrInterruptDispatcher {
     void connect(tStatus2& status) override { setCode(&status.code, refusal); }
     void disconnect(tStatus2&) override {}
     void switchSource(u32 source, bool on, tStatus2& status) override {
-        hasOwnInterrupts ? tVCTCtrInterruptDispatcher::switchSource(source, on, status)
-                         : noteSwitched(source, on);
+        if (hasOwnInterrupts)
+            tVCTCtrInterruptDispatcher::switchSource(source, on, status);
+        else
+            noteSwitched(source, on);
     }
     i32 refusal = 0;
     bool hasOwnInterrupts = false;

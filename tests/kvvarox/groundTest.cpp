@@ -23,7 +23,8 @@ std::vector<i32> getExportedIDs(auto& attributes) {
     std::vector<i32> ids;
     for (nKvBroker100::tBufferObjectReader reader(writer.getBytes()); reader.getBytesLeft() != 0;) {
         ids.push_back(reader.readI32(nullptr));
-        reader.readU32(nullptr), reader.readU32(nullptr);
+        reader.readU32(nullptr);
+        reader.readU32(nullptr);
     }
     return ids;
 }
@@ -38,10 +39,11 @@ TEST(SettingsManager, AddsUpdatesWithdrawsAndGivesItsIDBack) {
         manager.initialize(&task, getBoardEnvironment(), resource, "Converter", status);
         EXPECT_EQ(manager.settings.primitiveId, resource);
         manager.uncommit(status);
-        manager.addToChangeList(1, operations, status);
-        for (const u32 linksChanged : {1, 0, 1})
+        manager.addToChangeList(nKvRt100::kControlCommit, operations, status);
+        for (const u32 linksChanged :
+             {nKvExpert200::kLinksChanged, nKvExpert200::kLinksKept, nKvExpert200::kLinksChanged})
             manager.commit(linksChanged, status);
-        manager.addToChangeList(4100, operations, status);
+        manager.addToChangeList(nKvRt100::kControlArm, operations, status);
         manager.uncommit(status);
         manager.commit(nKvExpert200::kLinksKept, status);
 

@@ -315,7 +315,8 @@ TEST(analogInput, settlingBitsChangeAtTheThirdReadUnlessHeld) {
         for (u32 i = 0; i < 100; ++i)
             EXPECT_TRUE(read());
         rig.board->hold(c.offset, false);
-        read(), read();
+        read();
+        read();
         EXPECT_FALSE(read());
     }
 }

@@ -26,7 +26,8 @@ void start(const tRig& rig, u32 first, u32 interval, u32 updates, u32 buffers = 
     rig.write32(0x160, updates - 1);
     rig.write32(0x158, buffers - 1);
     rig.write16(0x112, 1 << 7 | 1 << 5);
-    rig.write16(0x18C, 1 << 2), rig.write16(0x18C, 0);
+    rig.write16(0x18C, 1 << 2);
+    rig.write16(0x18C, 0);
     rig.write16(0x112, 1 << 6 | 1 << 8 | 1 << 10);
     rig.write16(0x10A, 1);
 }

@@ -124,7 +124,8 @@ TEST(digital, countersEndAtTheirTimeAndStoreAtTheirGate) {
     EXPECT_EQ(rig.read16(0x1BA), 0x8000);
     rig.write16(0x106, 0x8000);
     EXPECT_EQ(rig.read16(0x1BA), 0);
-    pulse(0), pulse(0);
+    pulse(0);
+    pulse(0);
     EXPECT_EQ(rig.read32(0x114), 2u);
 }
 
@@ -152,7 +153,11 @@ TEST(digital, theFrequencyOutputTicksAndThePLLLocksToAReference) {
     rig.time.advance(kMillisecond);
     EXPECT_EQ(rig.board->takePulses(tLines::kPFI, 3), 625u);
 
-    const auto isLocked = [&] { return rig.read16(0x1C8), rig.read16(0x1C8), rig.read16(0x1C8) == 1; };
+    const auto isLocked = [&] {
+        rig.read16(0x1C8);
+        rig.read16(0x1C8);
+        return rig.read16(0x1C8) == 1;
+    };
     rig.write16(0x1C4, 1 << 5 | 1 << 6);
     EXPECT_FALSE(isLocked());
     rig.write16(0x1C6, 1 << 12);

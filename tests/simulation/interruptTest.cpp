@@ -40,12 +40,16 @@ void startOutput(const tRig& rig, u32 samples) {
     rig.write16(0x10A, 1);
 }
 
+void startScans(const tRig& rig, const tRig::tRecord& record) {
+    rig.arm(record);
+    rig.start();
+}
+
 // Scans every 100 us, whose starts PFI1 carries to the other blocks.
 void startScansOnPFI1(const tRig& rig) {
     rig.write16(0x1D0, 7 << 5);
     rig.write16(0x172, 1 << 1);
-    rig.arm({.scans = 0});
-    rig.start();
+    startScans(rig, {.scans = 0});
 }
 constexpr u32 kPFI1 = 2;  // as a source
 
@@ -62,22 +66,22 @@ TEST(interrupts, everyEnabledEventRaisesTheLineAtItsTimeWithoutAnAccess) {
         std::function<void(const tRig&)> start;
         u64 time;
     } cases[] = {
-        {"scan start", 1 << 3, 0, [](const tRig& rig) { rig.arm({}), rig.start(); }, 100'000},
-        {"scan end", 1 << 4, 0, [](const tRig& rig) { rig.arm({}), rig.start(); }, 100'250},
-        {"record end", 1, 0, [](const tRig& rig) { rig.arm({.scans = 50}), rig.start(); }, 5'000'000},
+        {"scan start", 1 << 3, 0, [](const tRig& rig) { startScans(rig, {}); }, 100'000},
+        {"scan end", 1 << 4, 0, [](const tRig& rig) { startScans(rig, {}); }, 100'250},
+        {"record end", 1, 0, [](const tRig& rig) { startScans(rig, {.scans = 50}); }, 5'000'000},
         {"overrun", 1 << 5, 0,
-         [](const tRig& rig) { rig.arm({.scans = 0, .interval = 4, .first = 100}), rig.start(); }, 5'200},
+         [](const tRig& rig) { startScans(rig, {.scans = 0, .interval = 4, .first = 100}); }, 5'200},
         {"FIFO data", 0, 0,
          [](const tRig& rig) {
              rig.write32(0x440, 5);
              rig.write32(0x468, 1u << 31 | 1 << 24);
-             rig.arm({.scans = 0}), rig.start();
+             startScans(rig, {.scans = 0});
          },
          1'000'250},
         {"FIFO overflow", 0, 0,
          [](const tRig& rig) {
              rig.write32(0x468, 1u << 31 | 1 << 25);
-             rig.arm({.scans = 0, .interval = 20, .first = 20}), rig.start();
+             startScans(rig, {.scans = 0, .interval = 20, .first = 20});
          },
          (2 * 8'191 + 1) * 1'000 + 250},
         {"output update", 0, 1 << 2, [](const tRig& rig) { startOutput(rig, 30); }, 100'000},
@@ -91,7 +95,7 @@ TEST(interrupts, everyEnabledEventRaisesTheLineAtItsTimeWithoutAnAccess) {
              rig.write8(0x088, 1);
              rig.write32(0x228, 32);
              rig.write32(0x224, 8 | 0x1000);
-             rig.arm({.scans = 0}), rig.start();
+             startScans(rig, {.scans = 0});
          },
          100'000},
         // Blocks that follow another one.
@@ -139,8 +143,7 @@ TEST(interrupts, everyEnabledEventRaisesTheLineAtItsTimeWithoutAnAccess) {
          [](const tRig& rig) {
              rig.write16(0x1D0, 2 << 5);
              rig.write16(0x172, 1 << 1);
-             rig.arm({.scans = 0, .scanSource = kPFI1});
-             rig.start();
+             startScans(rig, {.scans = 0, .scanSource = kPFI1});
              startOutput(rig, 30);
          },
          100'000},

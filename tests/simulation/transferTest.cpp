@@ -116,7 +116,8 @@ TEST(transfer, interruptsComeWhenTheirEventsDo) {
     EXPECT_TRUE(server.times.empty()) << "nothing is enabled";
     rig.write16(0x104, 0x100);
     rig.takeSamples();
-    rig.write32(0x44C, 1 << 4), rig.write32(0x44C, 0);
+    rig.write32(0x44C, 1 << 4);
+    rig.write32(0x44C, 0);
 
     rig.write16(0x176, 1 << 11);
     rig.write16(0x192, 1);                   // record end

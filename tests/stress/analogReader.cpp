@@ -155,7 +155,12 @@ class tAnalogReader final : public tReader {
     void use() override {
         if (isFIFOStuck_)
             startWithStuckFIFO();
-        isOnDemand_ ? readOnDemand() : isSinglePoint() ? readSinglePoints() : tReader::use();
+        if (isOnDemand_)
+            readOnDemand();
+        else if (isSinglePoint())
+            readSinglePoints();
+        else
+            tReader::use();
     }
 
     void startWithStuckFIFO() {

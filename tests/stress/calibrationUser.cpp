@@ -33,7 +33,10 @@ class tCalibrationUser final : public tUser {
             return;
         for (u32 questions = random_.spreadCount(1, 4); questions > 0; --questions) {
             sleepFor(scene_.round.duration * random_.spread(0.001, 0.5));
-            std::exchange(measures_, false) ? measure() : askEEPROM();
+            if (std::exchange(measures_, false))
+                measure();
+            else
+                askEEPROM();
         }
         if (random_.oneIn(2))
             client_.reset();
@@ -72,13 +75,15 @@ class tCalibrationUser final : public tUser {
             std::u16string text = u"?";
             if (manager == nullptr)
                 return;
-            if (question == 0)
-                manager->getCalibrationTime(time, area, s),
-                    found = static_cast<f64>(time.toCount(kTimeSeconds, nullptr));
-            else if (question == 1)
+            if (question == 0) {
+                manager->getCalibrationTime(time, area, s);
+                found = static_cast<f64>(time.toCount(kTimeSeconds, nullptr));
+            } else if (question == 1)
                 found = std::round(manager->getCalibrationTemperature(area, s));
-            else
-                manager->getUserInformation(text, s), found = static_cast<f64>(text.size());
+            else {
+                manager->getUserInformation(text, s);
+                found = static_cast<f64>(text.size());
+            }
         });
         if (expect("it", code))
             compare(found, question == 0 ? kFactoryTime : question == 1 ? kFactoryDegrees : 0);

@@ -1,3 +1,4 @@
+#include "kvvaror/dio/tChangeDetectionSup.h"
 #include "kvvaror/settings/tarselSettings.h"
 #include "stress/users.h"
 #include "support/handMade/digitalTasks.h"
@@ -35,7 +36,8 @@ class tDetectionTask : public nTest::tDigitalTask {
 
   private:
     static constexpr u32 kLinesUsed = 3 << kChangingPFI;
-    static constexpr u32 kStart = 2, kStop = 3, kAskForMissed = 256;
+    static constexpr u32 kStart = nKvRt100::kControlStart, kStop = nKvRt100::kControlStop,
+                         kAskForMissed = nSylR100::tChangeDetectionSup::kControlTakeMissedChange;
 };
 
 class tChangeWatcher final : public tUser {
@@ -64,8 +66,12 @@ class tChangeWatcher final : public tUser {
             setLine(0, false);
         }
         if (expect("a read too many", task.read(0).code, kStatusTimeout) &&
-            expect("the question for losses", static_cast<i32>(task.hasMissedChange())))
-            random_.oneIn(2) ? expect("the stop", task.stop()) : expect("the cancel", task.cancel());
+            expect("the question for losses", static_cast<i32>(task.hasMissedChange()))) {
+            if (random_.oneIn(2))
+                expect("the stop", task.stop());
+            else
+                expect("the cancel", task.cancel());
+        }
     }
 
     void setLine(u32 line, bool level) { scene_.board.setLine(tLines::kPFI, kChangingPFI + line, level); }

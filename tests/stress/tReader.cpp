@@ -140,8 +140,10 @@ tReader::tCall tReader::drawCall(u32 samples, u32 timeout) {
 
 void tReader::make(tCall& call) {
     const u64 begin = tPlatformClock::now();
-    call.isScaled ? call.values.resize(std::size_t{call.samples} * channels_.size())
-                  : call.frames.resize(std::size_t{call.samples} * getFrameSize());
+    if (call.isScaled)
+        call.values.resize(std::size_t{call.samples} * channels_.size());
+    else
+        call.frames.resize(std::size_t{call.samples} * getFrameSize());
     const std::string name = join("read of ", call.samples, " in ", static_cast<i32>(call.timeout), " ms");
     call.code = take(name, [&](tStatus2& s) {
         if (call.isScaled)

@@ -171,7 +171,10 @@ void tStressedBoard::finish() {
 
 void tStressedBoard::note(const std::string& line, bool isWrong) {
     const std::string signedLine = device_.getName() + ": " + line;
-    isWrong ? scene_.journal.fail(signedLine) : scene_.journal.note(signedLine);
+    if (isWrong)
+        scene_.journal.fail(signedLine);
+    else
+        scene_.journal.note(signedLine);
 }
 
 }  // namespace nStress

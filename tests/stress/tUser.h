@@ -76,7 +76,10 @@ class tTaskUser : public tUser {
 
     template <class Id, class Value>
     static void setOrReset(tTask& task, Id id, bool isSet, const Value& value, tStatus2& status) {
-        isSet ? task.setAttribute(id, value, status) : task.resetAttribute(id, {}, status);
+        if (isSet)
+            task.setAttribute(id, value, status);
+        else
+            task.resetAttribute(id, {}, status);
     }
     static std::u16string widen(const std::string& text) { return {text.begin(), text.end()}; }
 

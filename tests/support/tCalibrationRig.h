@@ -122,7 +122,10 @@ class tMeanwhile : private iThread {
     explicit tMeanwhile(std::function<void()> action) : action_(std::move(action)) {}
 
   private:
-    u32 run() override { return action_(), 0; }
+    u32 run() override {
+        action_();
+        return 0;
+    }
 
     const std::function<void()> action_;
     const std::unique_ptr<iThreadController> thread_ = tThreadControllerFactory::create(*this, nullptr);

@@ -53,8 +53,10 @@ struct tDigitizerRig : tMadeUpBoard {
     template <class T>
     void set(tAIChannelExpert* channel, nKvExpert200::tAttributeId<T> id,
              const std::type_identity_t<T>& value) {
-        task.isRunning ? get(channel, id).commitValue(kStateUserSet, value, status)
-                       : get(channel, id).setValue(kStateUserSet, value, status);
+        if (task.isRunning)
+            get(channel, id).commitValue(kStateUserSet, value, status);
+        else
+            get(channel, id).setValue(kStateUserSet, value, status);
     }
     // Where the model's defaults would refuse the value.
     template <class T>

@@ -23,7 +23,10 @@ class tDriftedBoard : public tCalibrationRig {
         restart();
     }
 
-    void restart() { tCalibrationRig::restart(), remember(); }
+    void restart() {
+        tCalibrationRig::restart();
+        remember();
+    }
 
     void drift(f64 referenceError = 0) {
         for (u32 channel = 0; channel < 4; ++channel) {
@@ -95,7 +98,10 @@ class tDriftedBoard : public tCalibrationRig {
             EXPECT_NEAR(board->getOutput(output) / (20.2 / 65536), outputOffsets_[output], 1.2) << output;
     }
 
-    void remember() { chip = getChip(), store = getStoredCalibration(); }
+    void remember() {
+        chip = getChip();
+        store = getStoredCalibration();
+    }
     // Whether the chip differs from what was remembered in this stretch alone.
     bool hasChangedOnly(u32 address, u32 count) {
         tBytes expected = chip;

@@ -97,9 +97,18 @@ struct tSimulatedAI : tStatusHolder {
                              status);  // where there is a reference trigger
     }
 
-    void arm() { ai.commitAll(status), rearm(); }
-    void rearm() { ai.armAll(status), ai.startAll(status); }
-    void disarm() { ai.finishRecord(status), ai.disarmAll(status); }
+    void arm() {
+        ai.commitAll(status);
+        rearm();
+    }
+    void rearm() {
+        ai.armAll(status);
+        ai.startAll(status);
+    }
+    void disarm() {
+        ai.finishRecord(status);
+        ai.disarmAll(status);
+    }
 
     const u32 productID;
     const std::unique_ptr<nKvHostSim::tVirtualTime> time;

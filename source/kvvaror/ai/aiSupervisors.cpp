@@ -14,8 +14,7 @@ using nKvRtkit100::tParameterBlockValidateHelper;
 
 // Accepts one control code, at which the converters of both generations do nothing.
 bool tBaseAIADCSupervisor::controlOwn(u32 code, iControlParameterBlock*, iControlParameterBlock*, tStatus2&) {
-    constexpr u32 kSetFlag = 4102;
-    return code == kSetFlag;
+    return code == kControlSetFlag;
 }
 
 // ---- The FIFO

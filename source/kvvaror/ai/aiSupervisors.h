@@ -33,6 +33,9 @@ inline constexpr tSupervisorTraits<tBaseAIADC> kAIADCTraits{
 };
 
 class tBaseAIADCSupervisor final : public tTrackedSupervisor<tBaseAIADC, tAIADCSettings, kAIADCTraits> {
+  public:
+    static constexpr u32 kControlSetFlag = 4102;
+
   private:
     bool controlOwn(u32 code, iControlParameterBlock* in, iControlParameterBlock* out,
                     tStatus2& status) override;

@@ -19,7 +19,10 @@ constexpr u32 kNotSet = tBase::kNotSet;
 struct tLastConvert : tBase::iLastConvertObserver {
     u32 notified = 0, deferred = 0;
 
-    u32 notify(tBase&, tStatus2&) override { return ++notified, 1; }
+    u32 notify(tBase&, tStatus2&) override {
+        ++notified;
+        return 1;
+    }
     void deferredNotify(tBase&, tStatus2&) override { ++deferred; }
 };
 

@@ -227,16 +227,25 @@ TEST(tTarselAcquisitionTest, TheFIFOsSourcesAreServedAsTheyStandNow) {
     constexpr u32 kBothWait = 0x83008300;
     u32 reads = 0;
     tHandler overflow, data;
-    data.primary = [&] { return ++reads, 1u; };
+    data.primary = [&] {
+        ++reads;
+        return 1u;
+    };
     dispatcher.attachHandler(kAIFIFOOverflowSource, &overflow, nullptr, status);
     dispatcher.attachHandler(kAIFIFODataSource, &data, nullptr, status);
 
-    overflow.primary = [&] { return boardMap.setRegister(kAIFIFOInterruptStatus, 0, nullptr), 0u; };
+    overflow.primary = [&] {
+        boardMap.setRegister(kAIFIFOInterruptStatus, 0, nullptr);
+        return 0u;
+    };
     volatileWrite32(device.getAddress() + 0x468, kBothWait);
     EXPECT_EQ(nKvHostSim::runInterruptRound(*device.getBus()), 2u);
     EXPECT_EQ(reads, 1u);
 
-    overflow.primary = [&] { return dispatcher.disableSource(kAIFIFODataSource, status), 1u; };
+    overflow.primary = [&] {
+        dispatcher.disableSource(kAIFIFODataSource, status);
+        return 1u;
+    };
     volatileWrite32(device.getAddress() + 0x468, kBothWait);
     EXPECT_EQ(nKvHostSim::runInterruptRound(*device.getBus()), 2u);
     EXPECT_EQ(reads, 1u);

@@ -129,8 +129,8 @@ TEST_F(AISupervisors, RefuseControlCodesAfterHavingRunThem) {
     EXPECT_TRUE(ai.converter->isRunning());
     EXPECT_EQ(task.control(tAITask::kConverter, nKvRt100::kControlDisarm), kStatusNotSupported);
     EXPECT_EQ(task.control(tAITask::kConverter, nKvRt100::kControlUncommit), kStatusNotSupported);
-    EXPECT_EQ(task.control(tAITask::kConverter, 4102), 0);
-    EXPECT_EQ(task.control(tAITask::kFIFO, 4102), kStatusNotSupported);
+    EXPECT_EQ(task.control(tAITask::kConverter, tBaseAIADCSupervisor::kControlSetFlag), 0);
+    EXPECT_EQ(task.control(tAITask::kFIFO, tBaseAIADCSupervisor::kControlSetFlag), kStatusNotSupported);
     EXPECT_EQ(task.commit(), 0);
     EXPECT_EQ(task.start(), kStatusNotSupported);
 }

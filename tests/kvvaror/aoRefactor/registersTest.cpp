@@ -55,18 +55,18 @@ TEST(OutputRegisters, EachStepOfARunStoresItsOwn) {
     for (u32 output = 2; output < 16; ++output)
         commit.emplace_back(0x0C2 + 4 * output, 15);
     commit.emplace_back(0x190, 0x200);
-    EXPECT_EQ(storesOf(1), commit);
+    EXPECT_EQ(storesOf(nKvRt100::kControlCommit), commit);
 
-    EXPECT_EQ(storesOf(4100), (tStores{{0x1A8, 1}, {0x0A4, 0}, {0x0A4, 0}, {0x1A8, 1},
+    EXPECT_EQ(storesOf(nKvRt100::kControlArm), (tStores{{0x1A8, 1}, {0x0A4, 0}, {0x0A4, 0}, {0x1A8, 1},
                                        {0x150, 1}, {0x154, 1}, {0x112, 0x200}, {0x154, 19'999}, {0x10A, 0x80},
                                        {0x160, 2}, {0x112, 0x80}, {0x160, 4}, {0x112, 0x20}}));
     const u16 samples[4]{};
     tStatus2 status;
     task.getTiming().getFIFO().write(samples, sizeof samples, status);
-    EXPECT_EQ(storesOf(2), (tStores{{0x18C, 0x82D}, {0x18C, 0x829}, {0x112, 0x540}, {0x10A, 1}}));
-    EXPECT_EQ(storesOf(3), (tStores{{0x112, 0x2000}, {0x10A, 0x1400}, {0x10A, 0}}));
-    EXPECT_EQ(storesOf(4101), tStores{});
-    EXPECT_EQ(storesOf(4), (tStores{{0x009, 0}, {0x190, 0x20}, {0x14C, 0x721}, {0x190, 0x200}}));
+    EXPECT_EQ(storesOf(nKvRt100::kControlStart), (tStores{{0x18C, 0x82D}, {0x18C, 0x829}, {0x112, 0x540}, {0x10A, 1}}));
+    EXPECT_EQ(storesOf(nKvRt100::kControlStop), (tStores{{0x112, 0x2000}, {0x10A, 0x1400}, {0x10A, 0}}));
+    EXPECT_EQ(storesOf(nKvRt100::kControlDisarm), tStores{});
+    EXPECT_EQ(storesOf(nKvRt100::kControlUncommit), (tStores{{0x009, 0}, {0x190, 0x20}, {0x14C, 0x721}, {0x190, 0x200}}));
     // clang-format on
 }
 

@@ -171,7 +171,10 @@ TEST(SelfCalibration, EndsWhenTheDeviceIsRemoved) {
     for (const u32 milliseconds : {15, 40, 0}) {
         {
             const tMeanwhile removal([&] {
-                milliseconds != 0 ? tThreadUtility::sleep(milliseconds) : awaitOutputLevel(rig);
+                if (milliseconds != 0)
+                    tThreadUtility::sleep(milliseconds);
+                else
+                    awaitOutputLevel(rig);
                 rig.remove();
             });
             EXPECT_EQ(rig.selfCalibrate(), kStatusCancelled) << milliseconds;

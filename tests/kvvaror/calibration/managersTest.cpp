@@ -2,6 +2,7 @@
 #include "kvvaror/access/tPrivateRuntime.h"
 #include "kvvaror/calibration/managers/remoting.h"
 #include "kvvaror/calibration/managers/tSimulatedCalibrationManager.h"
+#include "kvvaror/calibration/runtimes/smallRuntimeManagers.h"
 #include "kvvaror/calibration/runtimes/tAIRuntimeManager.h"
 #include "support/loadedModule.h"
 #include "support/tDriftedBoard.h"
@@ -266,10 +267,10 @@ TEST(TemperatureSensorSupervisor, AnswersOneReadingAtMost) {
         runtime.control(id, code, &in, &out, rig.status);
         return rig.status.code != 0 ? i64{rig.takeCode()} : out.readU32(nullptr);
     };
-    EXPECT_EQ(ask(256, 0, 4), 0);
-    EXPECT_EQ(ask(256, 0xFFFFFFFF, 8), 1);
-    EXPECT_EQ(ask(256, 1, 7), kStatusInconsistent);
-    EXPECT_EQ(ask(1, 1, 8), kStatusNotSupported);
+    EXPECT_EQ(ask(nSylR100::kControlReadSensor, 0, 4), 0);
+    EXPECT_EQ(ask(nSylR100::kControlReadSensor, 0xFFFFFFFF, 8), 1);
+    EXPECT_EQ(ask(nSylR100::kControlReadSensor, 1, 7), kStatusInconsistent);
+    EXPECT_EQ(ask(nKvRt100::kControlCommit, 1, 8), kStatusNotSupported);
 }
 
 }  // namespace

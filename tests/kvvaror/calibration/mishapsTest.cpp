@@ -64,11 +64,20 @@ TEST(Mishaps, EachRefusedAllocationIsAStatusAndLeavesTheBoardFree) {
     const std::function<i32()> calls[] = {
         [&] { return readEEPROM("Dev1", 1000, &byte); },
         [&] { return writeEEPROM_MultiByte("Dev1", 1000, &byte, 1); },
-        [&] { return rig.client->verifyDevice(rig.status), rig.takeCode(); },
-        [&] { return rig.getTemperature(1), rig.last.code; },
+        [&] {
+            rig.client->verifyDevice(rig.status);
+            return rig.takeCode();
+        },
+        [&] {
+            rig.getTemperature(1);
+            return rig.last.code;
+        },
         [&] { return rig.call(&tDriftedBoard::tManager::changePassword, password, password); },
         [&] { return rig.restore(); },
-        [&] { return thermometer->readTemperature(rig.status), rig.takeCode(); },
+        [&] {
+            thermometer->readTemperature(rig.status);
+            return rig.takeCode();
+        },
     };
     for (const auto& call : calls) {
         SCOPED_TRACE(&call - calls);

@@ -393,9 +393,14 @@ TEST_F(MadeUpBoard, LacksRecords) {
                 ids.push_back(row.id);
         return ids;
     };
-    input.converter = nullptr, input.timing = nullptr, input.fifo = nullptr;
-    board.timingRecord = nullptr, board.busRecord = nullptr, board.routingRecord = nullptr;
-    board.functionValueRecord = nullptr, board.cdioRecord = nullptr;
+    input.converter = nullptr;
+    input.timing = nullptr;
+    input.fifo = nullptr;
+    board.timingRecord = nullptr;
+    board.busRecord = nullptr;
+    board.routingRecord = nullptr;
+    board.functionValueRecord = nullptr;
+    board.cdioRecord = nullptr;
     EXPECT_EQ(listAnswered(), (tIntegers{kDeviceHasAnalogTrigger,
                                          kDeviceHasRouting,
                                          kDeviceAIAttribute9018,
@@ -421,7 +426,9 @@ TEST_F(MadeUpBoard, LacksRecords) {
                                          kDeviceDigitalAttribute12363,
                                          kDeviceCounterAttribute9506,
                                          kDeviceCounterAttribute12138}));
-    board.aiRecord = nullptr, board.aoRecord = nullptr, board.dioRecord = nullptr;
+    board.aiRecord = nullptr;
+    board.aoRecord = nullptr;
+    board.dioRecord = nullptr;
     EXPECT_EQ(listAnswered(), (tIntegers{kDeviceHasAnalogTrigger, kDeviceHasRouting,
                                          kDeviceCounterAttribute9506, kDeviceCounterAttribute12138}));
 }

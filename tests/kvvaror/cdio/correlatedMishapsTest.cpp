@@ -193,7 +193,10 @@ TEST_F(Correlated, NothingFromBehindAGapIsReadHoweverLateTheInterrupt) {
         board->setInterruptLatency(10'000'000'000);
         const u32 beforeGap = isOverrun ? 1000 : 3000 + 2047;
         tick(beforeGap);
-        isOverrun ? board->force(tFault::kDIOverrun) : tick(100);
+        if (isOverrun)
+            board->force(tFault::kDIOverrun);
+        else
+            tick(100);
         tBytes got = input.read(isOverrun ? 500 : 3000).bytes;
         tick(500);
         const tReading rest = input.read(9000, 50);
@@ -400,7 +403,7 @@ TEST_F(Correlated, AStopEndsAReadThatWaitsOnDemand) {
     EXPECT_EQ(input.takeEvents(), kDone);
 }
 
-// The FIFO runs empty, or a fault comes, at the moment of the stop: worker, deferred stage and task all go
+// The FIFO runs empty, or a fault comes, at the moment of the stop: worker, secondary stage and task all go
 // for the end.
 TEST_F(Correlated, AStopMeetsThePollAndTheDeferredStage) {
     const tBytes pattern = makePattern(2);

@@ -100,8 +100,8 @@ TEST(CorrelatedLines, LeaveTheOtherLinesAlone) {
         ASSERT_EQ(output.commit(), 0);
         EXPECT_EQ(rig.getLevels(tLines::kPort), 0x42u);
         ASSERT_EQ(output.start(), 0);
-        EXPECT_EQ(output.control(output.kLines, 256, 0x01), 0);
-        EXPECT_EQ(output.control(output.kLines, 257, 0x01), 0);
+        EXPECT_EQ(output.control(output.kLines, nKvDigR100::kControlDeselectLines, 0x01), 0);
+        EXPECT_EQ(output.control(output.kLines, nKvDigR100::kControlSelectLines, 0x01), 0);
         EXPECT_EQ(output.write(tBytes{0x81, 0x83}).code, 0);
         rig.board->clock(nSimulation::tClock::kDO, 1);
         EXPECT_EQ(rig.getLevels(tLines::kPort), 0x41u) << "line 1 still follows the FIFO";

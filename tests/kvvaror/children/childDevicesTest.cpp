@@ -119,14 +119,23 @@ class ChildDevices : public testing::TestWithParam<std::string> {
         tObject* queryInterface(const nKvBroker100::tClass& wanted, tStatus2& own) override {
             return real.queryInterface(wanted, own) != nullptr ? this : nullptr;
         }
-        void disable(tStatus2& own) override { current->note('-', guid, own), real.disable(own); }
-        void enable(tStatus2& own) override { current->note('+', guid, own), real.enable(own); }
+        void disable(tStatus2& own) override {
+            current->note('-', guid, own);
+            real.disable(own);
+        }
+        void enable(tStatus2& own) override {
+            current->note('+', guid, own);
+            real.enable(own);
+        }
 
         Client real;
         tGUID guid;
     };
     struct tCountedSupervisor final : nSylR100::tRemoteChildDeviceDisablerSupervisor {
-        tCountedSupervisor() { ++current->supervisors, ++current->supervisorsMade; }
+        tCountedSupervisor() {
+            ++current->supervisors;
+            ++current->supervisorsMade;
+        }
         ~tCountedSupervisor() override { --current->supervisors; }
     };
 
@@ -302,7 +311,8 @@ TEST(ChildDevicesShortOfMemory, NeverWorkBesideTheOpenEEPROMAndComeBack) {
                 childsClient->reset(stillReleased);
             client->verifyDevice(status);
             ASSERT_EQ(status.code, 0);
-            parent.getBoard().takeLog(), child.getBoard().takeLog();
+            parent.getBoard().takeLog();
+            child.getBoard().takeLog();
         }
         EXPECT_EQ(child.remove() + parent.remove(), 0u);
     }

@@ -79,13 +79,13 @@ TEST(StaticLines, LetsLinesGoAndDrivesThemAgain) {
         tStaticTask task(kDevice, port.supervisor, port.port, 0x0F, kLineModeOutput);
         ASSERT_EQ(task.commit(), 0);
         rig.setLevels(port.lines, 0xFF);
-        EXPECT_EQ(task.control(task.kLines, 256, 0x02), 0);
+        EXPECT_EQ(task.control(task.kLines, nKvDigR100::kControlDeselectLines, 0x02), 0);
         EXPECT_EQ(rig.getLevels(port.lines), 0xF2u);
-        EXPECT_EQ(task.control(task.kLines, 256, 0x01, 2), kStatusInconsistent);
-        EXPECT_EQ(task.control(task.kLines, 257), kStatusObjectMissing);
-        EXPECT_EQ(task.control(task.kLines, 258), kStatusNotSupported);
+        EXPECT_EQ(task.control(task.kLines, nKvDigR100::kControlDeselectLines, 0x01, 2), kStatusInconsistent);
+        EXPECT_EQ(task.control(task.kLines, nKvDigR100::kControlSelectLines), kStatusObjectMissing);
+        EXPECT_EQ(task.control(task.kLines, nKvDigR100::kControlSelectLines + 1), kStatusNotSupported);
         EXPECT_EQ(rig.getLevels(port.lines), 0xF2u);
-        EXPECT_EQ(task.control(task.kLines, 257, 0xF2), 0);
+        EXPECT_EQ(task.control(task.kLines, nKvDigR100::kControlSelectLines, 0xF2), 0);
         EXPECT_EQ(rig.getLevels(port.lines), 0xF0u) << "only the task's own";
     }
 }
@@ -134,7 +134,7 @@ TEST(StaticLines, AWrongModeTurnsNoPFILineRound) {
     rig.setLevels(tLines::kPFI, 0xFFFF);
     tStaticTask task(kDevice, kPFISupervisor, 1, 0x1, 7);
     EXPECT_EQ(task.commit(), kStatusInconsistent);
-    EXPECT_EQ(task.control(task.kLines, 257, 0x1), kStatusInconsistent);
+    EXPECT_EQ(task.control(task.kLines, nKvDigR100::kControlSelectLines, 0x1), kStatusInconsistent);
     EXPECT_EQ(rig.getLevels(tLines::kPFI), 0xFFFFu);
 }
 
@@ -153,8 +153,8 @@ TEST(StaticLines, FixedDirections) {
     EXPECT_EQ(output.write(0x5), 0);
     EXPECT_EQ(rig.getLevels(tLines::kPFI), 0x165u);
     EXPECT_EQ(output.read(), 0x5);
-    EXPECT_EQ(output.control(output.kLines, 256, 1), kStatusNotSupported);
-    EXPECT_EQ(output.control(output.kLines, 257, 1), kStatusNotSupported);
+    EXPECT_EQ(output.control(output.kLines, nKvDigR100::kControlDeselectLines, 1), kStatusNotSupported);
+    EXPECT_EQ(output.control(output.kLines, nKvDigR100::kControlSelectLines, 1), kStatusNotSupported);
     for (const char* name : {"CDIFIFO", "CDODMATap", "ImmedDigWriteRedirector", "ChangeDetectionPrim",
                              "ImmedDigLatchingPrim", "ProgPowerupPrim"})
         EXPECT_EQ(rig.driver.reserve(name), kStatusResourceGone) << name;

@@ -40,7 +40,8 @@ TEST(AnalogTrigger, StartsTheRecordWhereTheSignalCrosses) {
         tAITask input(tAITask::kByDMA, 2, 10);
         input.engine.siLoadA = 2;
         input.engine.recordStart = {nSylP100::kAIFromAnalogTrigger, nSylP100::kAINotInverted};
-        ASSERT_EQ(trigger.run({1, 4100}) | input.bringUp() | input.commit() | input.start(), 0);
+        ASSERT_EQ(
+            trigger.run({kControlCommit, kControlArm}) | input.bringUp() | input.commit() | input.start(), 0);
         EXPECT_TRUE(input.read(1, 20).empty());
         EXPECT_EQ(input.takeCode(), kStatusTimeout);
         rig.board->setInput(1, makeSine(each.phase));
@@ -62,7 +63,8 @@ TEST(AnalogTrigger, AsReferenceTriggerItLiesBetweenTheScansBeforeAndAfter) {
     input.stream.setIsOverwritingInMainBufferAllowed(1, input.status);
     input.stream.setPreReferenceTriggerSampleAggregates(4, input.status);
     input.coordinator.setIsContinuous(1, input.status);
-    ASSERT_EQ(trigger.run({1, 4100}) | input.bringUp() | input.commit() | input.start(), 0);
+    ASSERT_EQ(trigger.run({kControlCommit, kControlArm}) | input.bringUp() | input.commit() | input.start(),
+              0);
     rig.board->setInput(1, makeSine(-0.2));
     const std::vector<u16> samples = input.read(10);
     ASSERT_EQ(samples.size(), 20u);
@@ -74,7 +76,7 @@ TEST(AnalogTrigger, WithHysteresisItFiresAgainOnlyAfterTheOtherThreshold) {
     tSignalRig rig;
     rig.route({{"AnalogComparisonEvent", "PFI4"}});
     tTriggerTask trigger(4, 448, 384);
-    ASSERT_EQ(trigger.run({1, 4100}), 0);
+    ASSERT_EQ(trigger.run({kControlCommit, kControlArm}), 0);
     EXPECT_EQ(rig.getStored(0x17A), 0x2E);
     for (const auto& [volts, isHigh] :
          {std::pair{2.0, false}, {3, true}, {2, true}, {3, true}, {1.2, false}, {2, false}, {3, true}}) {
@@ -90,13 +92,13 @@ TEST(AnalogTrigger, EveryEndLeavesItOffAndFree) {
         tSignalRig rig;
         tTriggerTask trigger(3, 448, 384), next(0, 1, 2);
         const u64 before = tPlatformClock::now();
-        ASSERT_EQ(trigger.run({1, 4100}), 0);
+        ASSERT_EQ(trigger.run({kControlCommit, kControlArm}), 0);
         EXPECT_GE(tPlatformClock::now() - before, kMillisecond);
         EXPECT_EQ(next.reserve(), kStatusHeldByOther);
-        EXPECT_EQ(trigger.control({2}), kStatusNotSupported);
+        EXPECT_EQ(trigger.control({kControlStart}), kStatusNotSupported);
         trigger.status.clear();
         if (end == kUncommit) {
-            EXPECT_EQ(trigger.control({4}), 0);
+            EXPECT_EQ(trigger.control({kControlUncommit}), 0);
         } else if (end == kCancel) {
             trigger.runtime->requestCancel(trigger.status);
             trigger.runtime->commitCancel(trigger.status);
@@ -108,12 +110,13 @@ TEST(AnalogTrigger, EveryEndLeavesItOffAndFree) {
                 trigger.settings.triggerMode = nSylP100::tComparatorMode{5};
             else
                 trigger.settings.channel = 4;
-            EXPECT_EQ(trigger.run({1}), end == kBadMode ? kStatusInconsistent : kStatusFieldValueTooWide);
+            EXPECT_EQ(trigger.run({kControlCommit}),
+                      end == kBadMode ? kStatusInconsistent : kStatusFieldValueTooWide);
         }
         EXPECT_EQ(rig.getStored(0x17A) & 0x28, 0);
         EXPECT_EQ(rig.getStored(0x044) | rig.getStored(0x046), 0);
         trigger.release();
-        EXPECT_EQ(next.run({1}), 0);
+        EXPECT_EQ(next.run({kControlCommit}), 0);
     }
     EXPECT_EQ(tSignalRig(tModel::kR784).driver.reserve("AnalogTrigger"), kStatusResourceGone);
 }

@@ -50,16 +50,16 @@ TEST(FrequencyOutput, PulsesFromStartToStopAtEveryCommit) {
         tFrequencyTask task(each.divider, each.timebase);
         ASSERT_EQ(task.reserve(), 0);
         for (const bool isCancelled : {false, true}) {
-            ASSERT_EQ(task.control({1}), 0);
+            ASSERT_EQ(task.control({kControlCommit}), 0);
             EXPECT_EQ(countPulses(), 0u);
-            ASSERT_EQ(task.control({2}), 0);
+            ASSERT_EQ(task.control({kControlStart}), 0);
             EXPECT_EQ(rig.getStored(0x170), each.stored);
             EXPECT_EQ(countPulses(), each.pulses);
             if (isCancelled) {
                 task.runtime->requestCancel(task.status);
                 task.runtime->commitCancel(task.status);
             } else {
-                EXPECT_EQ(task.control({3, 4}), 0);
+                EXPECT_EQ(task.control({kControlStop, kControlUncommit}), 0);
                 EXPECT_EQ(task.countDoneEvents(), 1u);
             }
             EXPECT_EQ(countPulses(), 0u);
@@ -73,8 +73,11 @@ TEST(FrequencyOutput, EndsWithItsTaskOrItsBoard) {
         tSignalRig rig;
         rig.route({{"FrequencyOutput", "PFI4"}});
         tFrequencyTask task(10, kSlowFrequencyTimebase);
-        ASSERT_EQ(task.run({1, 2}), 0);
-        isRemoved ? void(rig.driver.stop()) : task.release();
+        ASSERT_EQ(task.run({kControlCommit, kControlStart}), 0);
+        if (isRemoved)
+            rig.driver.stop();
+        else
+            task.release();
         rig.board->takePulses(tLines::kPFI, 4);
         rig.time.advance(kMillisecond);
         EXPECT_EQ(rig.board->takePulses(tLines::kPFI, 4), 0u);
@@ -91,7 +94,7 @@ TEST(FrequencyOutput, ClocksAnAcquisition) {
     input.engine.scanStart = {kAIFromPFI0, kAINotInverted};
     ASSERT_EQ(input.bringUp() | input.commit() | input.start(), 0);
     const u64 start = tPlatformClock::now();
-    ASSERT_EQ(clock.run({1, 2}), 0);
+    ASSERT_EQ(clock.run({kControlCommit, kControlStart}), 0);
     EXPECT_EQ(input.readRamp(100), 100u);
     EXPECT_NEAR(tPlatformClock::now() - start, 10 * kMillisecond, 50 * kMicrosecond);
 }
@@ -116,7 +119,7 @@ TEST(LineFilter, LetsPassWhatLastsLongEnough) {
         };
         EXPECT_EQ(countBoth(), 2u);
         tFilterTask task{each.entry};
-        ASSERT_EQ(task.run({1, 2}), 0);
+        ASSERT_EQ(task.run({kControlCommit, kControlStart}), 0);
         EXPECT_EQ(rig.getStored(each.offset), each.stored);
         EXPECT_EQ(countBoth(), 3u);
     }
@@ -126,20 +129,20 @@ TEST(LineFilter, IsSharedByTasksThatAgree) {
     tSignalRig rig;
     tFilterTask first{{3, kSmallFilter}}, second{{3, kLargeFilter}, {3, kSmallFilter}},
         third{{1, kMediumFilter}, {3, kLargeFilter}}, other{{1, kSmallFilter}};
-    ASSERT_EQ(first.run({1}) | second.run({1}), 0);
+    ASSERT_EQ(first.run({kControlCommit}) | second.run({kControlCommit}), 0);
     ASSERT_EQ(third.reserve(), kStatusFilterWidthInUse);
     const std::u16string report = third.status.toString(nKvDiag100::tPlainReportableTranslator());
     for (const auto* text : {u"PFI3", u"Large Filter", u"Small Filter"})
         EXPECT_NE(report.find(text), report.npos);
-    EXPECT_EQ(other.run({1}), 0);
+    EXPECT_EQ(other.run({kControlCommit}), 0);
     other.release();
     first.release();
     EXPECT_EQ(third.reserve(), kStatusFilterWidthInUse);
 
     // New settings of a reserved task move its hold.
     second.settings.lineFilters = {{5, kSmallFilter}};
-    EXPECT_EQ(second.run({1}), 0);
-    EXPECT_EQ(third.run({1}), 0);
+    EXPECT_EQ(second.run({kControlCommit}), 0);
+    EXPECT_EQ(third.run({kControlCommit}), 0);
     EXPECT_EQ(rig.getStored(0x0B0), 1 << 10 | 3 << 6 | 2 << 2);
     second.settings.lineFilters = {{3, kSmallFilter}};
     EXPECT_EQ(second.apply(), kStatusFilterWidthInUse);
@@ -151,8 +154,8 @@ TEST(LineFilter, RefusesWhatTheBoardLacksAndStaysUsable) {
                                          {16, kSmallFilter},
                                          {8, kSmallFilter, kFilteredTriggers},
                                          {0, tLineFilter{5}}})
-        EXPECT_EQ((tFilterTask{{1, kLargeFilter}, entry}.run({1})), kStatusInconsistent);
-    EXPECT_EQ((tFilterTask{{5, kLargeFilter}}.run({1})), 0);
+        EXPECT_EQ((tFilterTask{{1, kLargeFilter}, entry}.run({kControlCommit})), kStatusInconsistent);
+    EXPECT_EQ((tFilterTask{{5, kLargeFilter}}.run({kControlCommit})), 0);
     EXPECT_EQ(rig.getStored(0x0B0), 3 << 10) << "nothing of the refused tasks";
 }
 
@@ -160,7 +163,7 @@ TEST(LineFilter, TasksOnDifferentThreadsKeepEachOthersBits) {
     tSignalRig rig;
     const auto filter = [](u32 line) {
         for (u32 round = 0; round < 40; ++round)
-            EXPECT_EQ((tFilterTask{{line, tLineFilter{round % 4}}}.run({1})), 0);
+            EXPECT_EQ((tFilterTask{{line, tLineFilter{round % 4}}}.run({kControlCommit})), 0);
     };
     tWorker worker([&] { filter(0); });
     filter(1);
@@ -172,10 +175,14 @@ TEST(SimulatedDevice, HasTheTriggerTheCountersTheOutputAndTheFilters) {
     nKvHostSim::tVirtualTime time;
     tDriverRig driver;
     ASSERT_EQ(driver.start(), 0);
-    EXPECT_EQ(tFrequencyTask(2, kFastFrequencyTimebase).run({1, 2, 3, 4}), 0);
-    EXPECT_EQ((tFilterTask{{0, kSmallFilter}}.run({1, 2, 3, 4})), 0);
+    EXPECT_EQ(tFrequencyTask(2, kFastFrequencyTimebase)
+                  .run({kControlCommit, kControlStart, kControlStop, kControlUncommit}),
+              0);
+    EXPECT_EQ(
+        (tFilterTask{{0, kSmallFilter}}.run({kControlCommit, kControlStart, kControlStop, kControlUncommit})),
+        0);
     EXPECT_EQ(tBlockTask<tAnalogTriggerSettings>("AnalogTrigger", "nSylR100::tBaseAnalogTriggerSupervisor")
-                  .run({1, 4100, 4}),
+                  .run({kControlCommit, kControlArm, kControlUncommit}),
               0);
     tHeldCounter(1).start({.loadA = 5});
 }

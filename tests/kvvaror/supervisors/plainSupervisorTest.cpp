@@ -74,12 +74,12 @@ TEST_F(PlainSupervisor, RunsItsTableAndTakesBackWhatItHasReached) {
         std::string log;
     } cases[] = {
         {{}, 0, kPlainResourceLinked, "|"},
-        {{1}, 0, kPlainCommitted, "CD|dc"},
-        {{1}, 'C', kPlainResourceLinked, "C|"},
-        {{1}, 'D', kPlainResourceLinked, "CDdc|"},
-        {{1, 4100, 2}, 'S', kPlainActive, "CDAS|adc"},
-        {{1, 4100, 2}, 's', kPlainRunning, "CDAS|sadc"},
-        {{1, 4}, 'd', kPlainResourceLinked, "CDdc|"},
+        {{kControlCommit}, 0, kPlainCommitted, "CD|dc"},
+        {{kControlCommit}, 'C', kPlainResourceLinked, "C|"},
+        {{kControlCommit}, 'D', kPlainResourceLinked, "CDdc|"},
+        {{kControlCommit, kControlArm, kControlStart}, 'S', kPlainActive, "CDAS|adc"},
+        {{kControlCommit, kControlArm, kControlStart}, 's', kPlainRunning, "CDAS|sadc"},
+        {{kControlCommit, kControlUncommit}, 'd', kPlainResourceLinked, "CDdc|"},
     };
     supervisor.reserveResource(status);
     supervisor.linkResource(status);
@@ -96,7 +96,7 @@ TEST_F(PlainSupervisor, RunsItsTableAndTakesBackWhatItHasReached) {
     }
     EXPECT_EQ(control(5), kStatusNotSupported);
     supervisor.releaseResource(status);
-    EXPECT_EQ(control(1), kStatusObjectMissing);
+    EXPECT_EQ(control(kControlCommit), kStatusObjectMissing);
 }
 
 TEST_F(PlainSupervisor, HoldsItsPrimitiveOnlyWithItsSettings) {

@@ -8,6 +8,8 @@
 
 namespace nSylR100 {
 
+using nKvRt100::kControlArm, nKvRt100::kControlCommit, nKvRt100::kControlDisarm, nKvRt100::kControlStart,
+    nKvRt100::kControlStop, nKvRt100::kControlUncommit;
 using nSimulation::tLines;
 using nSimulation::tModel;
 

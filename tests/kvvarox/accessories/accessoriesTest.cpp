@@ -24,10 +24,11 @@ struct tAccessoryRig : tDigitizerRig, iDeviceExpert, iCapsProvider {
     explicit tAccessoryRig(std::initializer_list<std::u16string_view> accessories, bool isSensorOff = false)
         : tDigitizerRig("PXIe-R754") {
         u32 n = 0;
-        for (const std::u16string_view name : accessories)
-            ++n, nKelm100::addAccessory(
-                     {kDevice, tGUID({n, 1, 0, 0}), tGUID({n, 2, 0, 0}), productOf(name), 0, isSensorOff},
-                     status);
+        for (const std::u16string_view name : accessories) {
+            ++n;
+            nKelm100::addAccessory(
+                {kDevice, tGUID({n, 1, 0, 0}), tGUID({n, 2, 0, 0}), productOf(name), 0, isSensorOff}, status);
+        }
     }
 
     tClassNames map(const tName& name) {
@@ -108,7 +109,8 @@ TEST(AccessoryTable, FindsTheRowOfTheBoardsConnector) {
     EXPECT_EQ(findAccessory(1, &made.board, status), nullptr);
     made.channels.connectorIndex = 1;
     EXPECT_EQ(findAccessory(productOf(u"TQ-602"), &made.board, status)->groundPins.size(), 65u);
-    made.channels.matchesAccessoriesByName = true, made.channels.modelText = "tq-601";
+    made.channels.matchesAccessoriesByName = true;
+    made.channels.modelText = "tq-601";
     EXPECT_EQ(findAccessory(1, &made.board, status)->groundPins[16], 22u);
     EXPECT_EQ(findAccessoryInitializer(productOf(u"TQ-602"), u"AI7", nullptr, status)->channelClassName,
               "nSylX100::tTQ_602CJCChanARI");
@@ -156,7 +158,8 @@ TEST(Accessories, TheGroundIsTheAccessorysPinWhereItHasOne) {
             {.name = u"ai0", .keyA = input, .keyB = nSylRLP100::kPointGround, .couplings = 1}};
         const nSylRLP100::tPinRecord pins[]{{input, u"", 1}};
         tAccessoryRig rig({accessory});
-        rig.channels.aiChannels = inputs, rig.channels.aiPins = pins;
+        rig.channels.aiChannels = inputs;
+        rig.channels.aiPins = pins;
         EXPECT_EQ(rig.text(rig.create(u"Dev1/ai0"), kAINegativeInputTerminal), ground);
     }
 }

@@ -76,7 +76,8 @@ TEST_F(StoredCalibration, EachInputAndRangeHasItsOwnPolynomial) {
 
 TEST_F(StoredCalibration, AnImplausibleConstantGivesWayToTheNominalOne) {
     constexpr f32 kErased = std::numeric_limits<f32>::quiet_NaN();
-    store(0, kGain, 0.0005f), store(0, kSquare, 1e-9f);
+    store(0, kGain, 0.0005f);
+    store(0, kSquare, 1e-9f);
     store(1, kGain, kErased);
     store(2, kSquare, kErased);
     for (const char16_t* name : {u"ai0", u"ai1", u"ai2"}) {

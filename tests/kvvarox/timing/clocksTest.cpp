@@ -165,7 +165,10 @@ TEST(Clocks, TheReferenceClocksRateGoesWithItsSource) {
     const tPaperDevice device("R754");
     tTimedTask task;
     for (const tCase& each : cases) {
-        each.rate != 0 ? task.set(kReferenceClockRate, each.rate) : task.reset(kReferenceClockRate);
+        if (each.rate != 0)
+            task.set(kReferenceClockRate, each.rate);
+        else
+            task.reset(kReferenceClockRate);
         EXPECT_EQ(task.set(kReferenceClockSource, each.source).verify(), each.result);
         tTexts routes = task.getRoutes();
         std::erase_if(routes, [](const std::string& route) { return route.find(">RefClock") == route.npos; });

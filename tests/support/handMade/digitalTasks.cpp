@@ -13,6 +13,8 @@ namespace nTest {
 
 using nKvBroker100::castTo;
 using nKvDiag100::tStatus2;
+using nKvRt100::kControlArm, nKvRt100::kControlCommit, nKvRt100::kControlDisarm, nKvRt100::kControlStart,
+    nKvRt100::kControlStop, nKvRt100::kControlUncommit;
 
 tDigitalTask::tDigitalTask(const nKvBroker100::tGUID& device) : device(device) {
     runtime = nKvRt110::tRuntimeFactory::createRuntime("", lastFailure);
@@ -142,7 +144,7 @@ i32 tStaticTask::commit() {
     EXPECT_EQ(file(kOutput, ports, nKvDigR100::kImmedDigWriterSupName), 0);
     EXPECT_EQ(file(kInput, input, nKvDigR100::kDigInputStreamSupName), 0);
     const i32 code = bringUp();
-    return code != 0 ? code : control(kLines, nKvRt100::kControlCommit);
+    return code != 0 ? code : control(kLines, kControlCommit);
 }
 
 i32 tStaticTask::write(u32 value) {
@@ -298,49 +300,80 @@ i32 tCorrelatedTask::commit() {
         code != 0 || bringUp() != 0)
         return code != 0 ? code : lastFailure.code;
     if (plan.isOutput)
-        return run(
-            {{kRoute, 1}, {kLines, 1}, {kStream, 1}, {kChannel, 1}, {kCoordinator, 1}, {kTap, 1}, {kFIFO, 1}},
-            false);
-    return run(
-        {{kRoute, 1}, {kLines, 1}, {kStream, 1}, {kFIFO, 1}, {kTap, 1}, {kChannel, 1}, {kCoordinator, 1}},
-        false);
+        return run({{kRoute, kControlCommit},
+                    {kLines, kControlCommit},
+                    {kStream, kControlCommit},
+                    {kChannel, kControlCommit},
+                    {kCoordinator, kControlCommit},
+                    {kTap, kControlCommit},
+                    {kFIFO, kControlCommit}},
+                   false);
+    return run({{kRoute, kControlCommit},
+                {kLines, kControlCommit},
+                {kStream, kControlCommit},
+                {kFIFO, kControlCommit},
+                {kTap, kControlCommit},
+                {kChannel, kControlCommit},
+                {kCoordinator, kControlCommit}},
+               false);
 }
 
 i32 tCorrelatedTask::start() {
-    const u32 isDMA = plan.way == kByDMA;
+    const bool isDMA = plan.way == kByDMA;
     if (plan.isOutput)
-        return run({{kTap, 4100}, {kFIFO, 4100}, {kStream, 2}, {kCoordinator, 2}, {kChannel, 2}, {kTap, 2}},
+        return run({{kTap, kControlArm},
+                    {kFIFO, kControlArm},
+                    {kStream, kControlStart},
+                    {kCoordinator, kControlStart},
+                    {kChannel, kControlStart},
+                    {kTap, kControlStart}},
                    false);
-    return run({{kStream, 2 * isDMA},
-                {kCoordinator, 2},
-                {kChannel, 2},
-                {kFIFO, 4100},
-                {kTap, 4100},
-                {kStream, 2 * (1 - isDMA)},
-                {kTap, 2}},
+    return run({{kStream, isDMA ? kControlStart : 0},
+                {kCoordinator, kControlStart},
+                {kChannel, kControlStart},
+                {kFIFO, kControlArm},
+                {kTap, kControlArm},
+                {kStream, isDMA ? 0 : kControlStart},
+                {kTap, kControlStart}},
                false);
 }
 
 i32 tCorrelatedTask::stop() {
-    const u32 isDMA = plan.way == kByDMA;
+    const bool isDMA = plan.way == kByDMA;
     if (plan.isOutput)
-        return run({{kTap, 3}, {kChannel, 3}, {kCoordinator, 3}, {kStream, 3}, {kFIFO, 4101}, {kTap, 4101}},
+        return run({{kTap, kControlStop},
+                    {kChannel, kControlStop},
+                    {kCoordinator, kControlStop},
+                    {kStream, kControlStop},
+                    {kFIFO, kControlDisarm},
+                    {kTap, kControlDisarm}},
                    true);
-    return run({{kTap, 3},
-                {kStream, 3 * (1 - isDMA)},
-                {kTap, 4101},
-                {kFIFO, 4101},
-                {kChannel, 3},
-                {kCoordinator, 3},
-                {kStream, 3 * isDMA}},
+    return run({{kTap, kControlStop},
+                {kStream, isDMA ? 0 : kControlStop},
+                {kTap, kControlDisarm},
+                {kFIFO, kControlDisarm},
+                {kChannel, kControlStop},
+                {kCoordinator, kControlStop},
+                {kStream, isDMA ? kControlStop : 0}},
                true);
 }
 
 i32 tCorrelatedTask::uncommit() {
     if (plan.isOutput)
-        return run({{kFIFO, 4}, {kTap, 4}, {kStream, 4}, {kCoordinator, 4}, {kChannel, 4}, {kRoute, 4}},
+        return run({{kFIFO, kControlUncommit},
+                    {kTap, kControlUncommit},
+                    {kStream, kControlUncommit},
+                    {kCoordinator, kControlUncommit},
+                    {kChannel, kControlUncommit},
+                    {kRoute, kControlUncommit}},
                    true);
-    return run({{kCoordinator, 4}, {kChannel, 4}, {kTap, 4}, {kFIFO, 4}, {kStream, 4}, {kRoute, 4}}, true);
+    return run({{kCoordinator, kControlUncommit},
+                {kChannel, kControlUncommit},
+                {kTap, kControlUncommit},
+                {kFIFO, kControlUncommit},
+                {kStream, kControlUncommit},
+                {kRoute, kControlUncommit}},
+               true);
 }
 
 tBytes makePattern(u32 samples, u32 seed) {

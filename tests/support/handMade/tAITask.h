@@ -15,6 +15,8 @@
 namespace nSylR100 {
 
 using nKvDiag100::tStatus2;
+using nKvRt100::kControlArm, nKvRt100::kControlCommit, nKvRt100::kControlDisarm, nKvRt100::kControlStart,
+    nKvRt100::kControlStop, nKvRt100::kControlUncommit;
 using nSylP100::tSimulatedAI;
 
 // A simulated board whose analog-input primitives are filed as a driver files them. Sample n of a run has the
@@ -193,15 +195,31 @@ class tAITask : public tStatusHolder {
     }
     // What the experts list, in their order.
     i32 commit() {
-        return run({{kSubsystem, 1}, {kChannel, 1}, {kCoordinator, 1}, {kStream, way == kByDMA}});
+        return run({{kSubsystem, kControlCommit},
+                    {kChannel, kControlCommit},
+                    {kCoordinator, kControlCommit},
+                    {kStream, way == kByDMA ? kControlCommit : 0}});
     }
     i32 start() {
-        return run({{kStream, 2}, {kCoordinator, 2}, {kChannel, 2}, {kSubsystem, 4100}, {kSubsystem, 2}});
+        return run({{kStream, kControlStart},
+                    {kCoordinator, kControlStart},
+                    {kChannel, kControlStart},
+                    {kSubsystem, kControlArm},
+                    {kSubsystem, kControlStart}});
     }
     i32 stop() {
-        return run({{kSubsystem, 3}, {kSubsystem, 4101}, {kChannel, 3}, {kCoordinator, 3}, {kStream, 3}});
+        return run({{kSubsystem, kControlStop},
+                    {kSubsystem, kControlDisarm},
+                    {kChannel, kControlStop},
+                    {kCoordinator, kControlStop},
+                    {kStream, kControlStop}});
     }
-    i32 uncommit() { return run({{kStream, 4}, {kCoordinator, 4}, {kChannel, 4}, {kSubsystem, 4}}); }
+    i32 uncommit() {
+        return run({{kStream, kControlUncommit},
+                    {kCoordinator, kControlUncommit},
+                    {kChannel, kControlUncommit},
+                    {kSubsystem, kControlUncommit}});
+    }
     i32 unreserve() {
         runtime->unreserve(status);
         return takeCode();

@@ -9,6 +9,9 @@
 
 namespace nSylR100 {
 
+using nKvRt100::kControlArm, nKvRt100::kControlCommit, nKvRt100::kControlDisarm, nKvRt100::kControlStart,
+    nKvRt100::kControlStop, nKvRt100::kControlUncommit;
+
 tAOTask::tAOTask(const nKvBroker100::tGUID& device, const tPlan& plan) : plan(plan) {
     tStatus2 status;
     runtime = nKvRt110::tRuntimeFactory::createRuntime("", status);
@@ -59,7 +62,7 @@ void tAOTask::describeTransfer(const nKvBroker100::tGUID& device) {
     stream.setSampleAggregateSizeInBytes(bytes, status);
     stream.setIsRegenerationFromMainBufferAllowed(plan.isRegenerating, status);
     stream.setSampleAggregatesProducedPrimitiveID(kTiming, status);
-    stream.setSampleAggregatesProducedControlCode(258, status);
+    stream.setSampleAggregatesProducedControlCode(iAOTimingSupervisor::kControlCountUpdates, status);
 
     nKvBufD100::tDMAConfigParamBlock configuration;
     configuration.set(nKvBufD100::kDMABytesPerTransfer, 2 * plan.granularity, status);
@@ -126,51 +129,53 @@ i32 tAOTask::bringUp() {
 // ---- What the experts list, in their order
 
 i32 tAOTask::commit() {
-    return run({{kDACs, 1},
-                {kClockWait, 1},
-                {kTiming, 1},
-                {kWriter, 1},
-                {kChannel, 1},
-                {kCoordinator, 1},
-                {kStream, 1}});
+    return run({{kDACs, kControlCommit},
+                {kClockWait, kControlCommit},
+                {kTiming, kControlCommit},
+                {kWriter, kControlCommit},
+                {kChannel, kControlCommit},
+                {kCoordinator, kControlCommit},
+                {kStream, kControlCommit}});
 }
 
 i32 tAOTask::start() {
-    return run({{kTiming, 4100},
-                {kClockWait, 4100},
-                {kWriter, 4100},
-                {kStream, 2},
-                {kCoordinator, 2},
-                {kChannel, 2},
-                {kWriter, 2},
-                {kTiming, 2}});
+    return run({{kTiming, kControlArm},
+                {kClockWait, kControlArm},
+                {kWriter, kControlArm},
+                {kStream, kControlStart},
+                {kCoordinator, kControlStart},
+                {kChannel, kControlStart},
+                {kWriter, kControlStart},
+                {kTiming, kControlStart}});
 }
 
 i32 tAOTask::stop() {
-    return run({{kTiming, 3},
-                {kWriter, 3},
-                {kChannel, 3},
-                {kCoordinator, 3},
-                {kStream, 3},
-                {kWriter, 4101},
-                {kTiming, 4101}});
+    return run({{kTiming, kControlStop},
+                {kWriter, kControlStop},
+                {kChannel, kControlStop},
+                {kCoordinator, kControlStop},
+                {kStream, kControlStop},
+                {kWriter, kControlDisarm},
+                {kTiming, kControlDisarm}});
 }
 
 i32 tAOTask::uncommit() {
-    return run({{kStream, 4},
-                {kCoordinator, 4},
-                {kChannel, 4},
-                {kWriter, 4},
-                {kTiming, 4},
-                {kClockWait, 4},
-                {kDACs, 4}});
+    return run({{kStream, kControlUncommit},
+                {kCoordinator, kControlUncommit},
+                {kChannel, kControlUncommit},
+                {kWriter, kControlUncommit},
+                {kTiming, kControlUncommit},
+                {kClockWait, kControlUncommit},
+                {kDACs, kControlUncommit}});
 }
 
 bool tAOTask::accepts(const nKvRt100::tControlOperation& operation) const {
     const u32 code = operation.controlCode;
     switch (operation.primitiveID) {
-        case kTiming: return plan.way == kAllAtOnce ? code == 1 || code == 4 : plan.way != kOnDemand;
-        case kWriter: return isBuffered() || code == 3;
+        case kTiming:
+            return plan.way == kAllAtOnce ? code == kControlCommit || code == kControlUncommit
+                                          : plan.way != kOnDemand;
+        case kWriter: return isBuffered() || code == kControlStop;
         case kClockWait: return plan.way == kSinglePoint;
         case kStream: return isBuffered();
         case kChannel:

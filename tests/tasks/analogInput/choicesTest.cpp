@@ -99,7 +99,10 @@ TEST(Choices, TheWaitModeReachesTheStreamOrTheTap) {
         for (const auto& [mode, behavior] : {std::pair{i32{kWaitPoll}, tBehavior::wait},
                                              {kWaitYield, tBehavior::yield},
                                              {0, tBehavior::sleep}}) {
-            mode != 0 ? rig.set(kReadWaitMode, mode) : rig.reset(kReadWaitMode);
+            if (mode != 0)
+                rig.set(kReadWaitMode, mode);
+            else
+                rig.reset(kReadWaitMode);
             ASSERT_EQ(rig.verify(), 0);
             EXPECT_EQ(rig.findBlock<tStreamBlock>()->getBehavior(), behavior);
         }

@@ -158,7 +158,10 @@ TEST_P(NewerInput, AbortAndRemovalEndABlockedReadAndNothingStaysHeld) {
                 task->read(volts, 1, kWaitForever, told);
             });
             tThreadUtility::sleep(50);
-            removes ? restartDevice() : task->abort(status);
+            if (removes)
+                restartDevice();
+            else
+                task->abort(status);
             reader.waitForEnd();
             EXPECT_EQ(told.code, kStatusCancelled);
             EXPECT_GE(takeCode(), 0);

@@ -448,9 +448,12 @@ TEST(OutputGround, ItTakesAllOutputsToZeroAndBack) {
 }
 
 TEST(OutputGround, ItEndsWithItsTaskAndThatTasksOutputsStayAtZero) {
-    const std::function<void(tOutputRig&)> ends[]{
-        [](tOutputRig& rig) { rig.renewTask({0}); }, [](tOutputRig& rig) { rig.task->abort(rig.status); },
-        [](tOutputRig& rig) { rig.task->stop(rig.status), rig.set(kAOGroundReference, 0); }};
+    const std::function<void(tOutputRig&)> ends[]{[](tOutputRig& rig) { rig.renewTask({0}); },
+                                                  [](tOutputRig& rig) { rig.task->abort(rig.status); },
+                                                  [](tOutputRig& rig) {
+                                                      rig.task->stop(rig.status);
+                                                      rig.set(kAOGroundReference, 0);
+                                                  }};
     for (const auto& end : ends) {
         SCOPED_TRACE(&end - ends);
         tOutputRig rig("R784", {1});
@@ -506,7 +509,10 @@ TEST(OutputGround, ItStaysWhileAnotherTaskAsksForIt) {
 TEST_P(Output, ATaskLedFromWayToWayFilesWhatANewOneDoesAndRuns) {
     enum tWay { kDemand, kByDefault, kByInterrupts, kFromMemory };
     const auto choose = [this](tWay way) {
-        way == kByInterrupts ? set(kAOTransferMechanism, kInterrupts) : reset(kAOTransferMechanism);
+        if (way == kByInterrupts)
+            set(kAOTransferMechanism, kInterrupts);
+        else
+            reset(kAOTransferMechanism);
         set(kAOOnlyOnboardMemory, way == kFromMemory);
         set(kStartTriggerType, way == kFromMemory ? kDigitalEdge : kNoTrigger);
         set(kStartTriggerDigitalSource, u"PFI1");

@@ -38,7 +38,10 @@ class tOutputRig : public tTaskRig {
         set(kSampleClockRate, rate);
         set(kOutputBufferSize, bufferSize);
         set(kSampleMode, updates != 0 ? kFinite : kContinuous);
-        updates != 0 ? set(kSamplesPerChannel, updates) : reset(kSamplesPerChannel);
+        if (updates != 0)
+            set(kSamplesPerChannel, updates);
+        else
+            reset(kSamplesPerChannel);
     }
 
     u32 write(const std::vector<f64>& volts, u32 timeout = kPatience) {

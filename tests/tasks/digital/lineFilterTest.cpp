@@ -115,7 +115,10 @@ TEST_P(LineFilter, AbortAndRemovalLeaveNoFilterHeld) {
         SCOPED_TRACE(removes);
         compile({{u"PFI3", kMedium}});
         task->start(status);
-        removes ? restartDevice() : task->abort(status);
+        if (removes)
+            restartDevice();
+        else
+            task->abort(status);
         tStatus2 dropped;
         task->unreserve(dropped);
 

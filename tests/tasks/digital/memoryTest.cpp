@@ -48,7 +48,12 @@ struct tShortOfMemory : testing::TestWithParam<std::string>, tLineRig {
 
     void end(bool aborts) {
         isEnding = true;
-        step([&](tStatus2& own) { aborts ? task->abort(own) : task->stop(own); });
+        step([&](tStatus2& own) {
+            if (aborts)
+                task->abort(own);
+            else
+                task->stop(own);
+        });
         step([&](tStatus2& own) { task->unreserve(own); });
     }
 

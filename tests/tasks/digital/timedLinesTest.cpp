@@ -333,7 +333,10 @@ TEST_P(TimedLines, AChangedTaskFilesWhatANewOneWould) {
             addChannel(*fresh, false);
             for (const bool hasSecond : {true, false}) {
                 for (tTask* each : {task.get(), fresh.get()}) {
-                    hasSecond ? addChannel(*each, true) : each->removeChannel(u"second", status);
+                    if (hasSecond)
+                        addChannel(*each, true);
+                    else
+                        each->removeChannel(u"second", status);
                     choose(*each, mechanism);
                 }
                 EXPECT_EQ(listLinkedBlocks(*task), listLinkedBlocks(*fresh));
@@ -380,11 +383,16 @@ TEST_P(TimedLines, AbortAndRemovalEndABlockedCallAndNothingStaysHeld) {
                 ASSERT_EQ(status.code, 0) << describe();
                 tStatus2 told;
                 tWorker user([&] {
-                    type == kDigitalOutput ? task->write(values.data(), 20'000, kWaitForever, told)
-                                           : task->read(values.data(), 1, kWaitForever, told);
+                    if (type == kDigitalOutput)
+                        task->write(values.data(), 20'000, kWaitForever, told);
+                    else
+                        task->read(values.data(), 1, kWaitForever, told);
                 });
                 tThreadUtility::sleep(5);
-                removes ? restartDevice() : task->abort(status);
+                if (removes)
+                    restartDevice();
+                else
+                    task->abort(status);
                 user.waitForEnd();
                 EXPECT_EQ(told.code, kStatusCancelled);
                 tStatus2 dropped;

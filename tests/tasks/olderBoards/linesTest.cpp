@@ -286,9 +286,9 @@ TEST(OlderLines, ACancelOrARemovalWakesReaderAndWriter) {
         }
 }
 
-// The input's overflow comes while the deferred stage serves the output, which then switches off the last
+// The input's overflow comes while the secondary stage serves the output, which then switches off the last
 // source of the block.
-TEST(OlderLines, OneFIFOThatStopsDoesNotTakeAwayTheDeferredStageOfTheOther) {
+TEST(OlderLines, OneFIFOThatStopsDoesNotTakeAwayTheSecondaryStageOfTheOther) {
     using nSylP100::tCDIOInterrupt;
     struct tObserver final : tCDIOInterrupt::iObserver {
         u32 notify(tCDIOInterrupt& interrupt, tStatus2&) override {

@@ -81,7 +81,10 @@ TEST(OlderMemory, ThatIsRefusedToAServiceToolIsAStatus) {
         [] { return writeCaldac("Dev1", 1, 1, 0, 128); },
         [] { return enableCaldacLoading("Dev1"); },
         [&] { return rig.restore(); },
-        [&] { return thermometer->readTemperature(rig.status), rig.takeCode(); },
+        [&] {
+            thermometer->readTemperature(rig.status);
+            return rig.takeCode();
+        },
         [] {  // what a thread cannot get, it reports as kStatusInconsistent
             const i32 code = refreshDevice("Dev1");
             return code == kStatusInconsistent ? kStatusNoMemory : code;

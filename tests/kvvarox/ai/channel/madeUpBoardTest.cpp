@@ -8,7 +8,8 @@ using nKvExpert200::queryTowardsParent;
 
 struct tMultiplexed : tDigitizerRig {
     tMultiplexed() : tDigitizerRig("PCI-R745") {
-        frontEnd.isMultiplexed = true, frontEnd.maximumScanEntries = 2;
+        frontEnd.isMultiplexed = true;
+        frontEnd.maximumScanEntries = 2;
     }
 };
 
@@ -233,7 +234,9 @@ TEST(MeasurementModes, HaveTheirOwnUnitsAndLimits) {
     const nSylRLP100::tAIBridgeMode bridge{false, {0.08, -0.08}};
     const nSylRLP100::tAIResistanceMode resistance{{400, 0}, kThreeWires, {}};
     tDigitizerRig rig("PCI-R752");
-    rig.frontEnd.ranges = &ranges, rig.frontEnd.bridge = &bridge, rig.frontEnd.resistance = &resistance;
+    rig.frontEnd.ranges = &ranges;
+    rig.frontEnd.bridge = &bridge;
+    rig.frontEnd.resistance = &resistance;
     tAIChannelExpert* channel = rig.add(u"ai0");
 
     rig.set(channel, kAIMeasurementType, kAIUsage10300);
@@ -260,7 +263,8 @@ TEST(MeasurementModes, ACurrentIsMeasuredThroughTheBoardsResistor) {
     for (const auto& [usesVoltRanges, halfRange] : {std::pair{false, 2.5}, {true, 5.0}}) {
         const nSylRLP100::tAICurrentMode current{250, {0.018, -0.018}, usesVoltRanges};
         tDigitizerRig rig("PCI-R752");
-        rig.frontEnd.ranges = &ranges, rig.frontEnd.current = &current;
+        rig.frontEnd.ranges = &ranges;
+        rig.frontEnd.current = &current;
         tAIChannelExpert* channel = rig.add(u"ai0");
         rig.set(channel, kAIMeasurementType, kMeasureCurrent);
         rig.setLimits(channel, -4, 4);
@@ -289,7 +293,8 @@ TEST(Wiring, TwoModelsHaveTheirOwnKindOfDifferentialInput) {
           {"W513", kPseudodifferentialTerminal, 10},
           {"W527", kGroundReferencedTerminal, nSylRLP100::kPointGround}}) {
         tDigitizerRig rig("PCI-R752");
-        rig.channels.aiChannels = inputs, rig.channels.modelText = model;
+        rig.channels.aiChannels = inputs;
+        rig.channels.modelText = model;
         tAIChannelExpert* channel = rig.add(u"ai2");
         rig.set(channel, kAITerminalConfiguration, kDifferentialTerminal);
         ASSERT_EQ(rig.compile(), 0);
