@@ -24,8 +24,12 @@ namespace nKvDigP100 {
 inline constexpr u32 kAllLines = 0xFFFFFFFF;
 
 // The last two reach only the port that correlated digital I/O shares.
-inline constexpr u32 kLineModeInput = 0, kLineModeOutput = 1, kLineModeCorrelatedInput = 6,
-                     kLineModeCorrelatedOutput = 7;
+enum tLineMode : u32 {
+    kLineModeInput = 0,
+    kLineModeOutput = 1,
+    kLineModeCorrelatedInput = 6,
+    kLineModeCorrelatedOutput = 7,
+};
 
 // The lines of one port, for any task thread: the implementer locks. Each operation touches only the lines
 // under its mask. The status tells of success, the result does not.

@@ -86,7 +86,7 @@ class tImmedDigSettings : public nKvRt100::tListedSettings<tImmedDigSettings> {
     KV_SETTING(nKvRt100::tGeneralIdentifier, PrimitiveIdentifier, {})
     KV_SETTING(u32, LineMask,         0)  // the task's lines
     KV_SETTING(u32, SelectedLineMask, 0)  // output: lines that drive; input: lines whose direction stays
-    KV_SETTING(u32, LineMode,         0)
+    KV_SETTING(nKvDigP100::tLineMode, LineMode, nKvDigP100::kLineModeInput)
     KV_SETTING(u32, InitialWriteMask, 0)  // outputs whose present level is written before they drive
     KV_SETTING(u32, OverrideMask,     0)  // lines that take their initial level from OverrideValues
     KV_SETTING(u32, OverrideValues,   0)
@@ -135,8 +135,9 @@ class tImmedDigSup : public nKvDigR100::iImmedDigPrimSup, public virtual nKvRt10
     nKvRt100::tGUIDIdentifier deviceIdentifier;
     nKvRt100::iRuntimeFacade* runtime = nullptr;  // the holder of every reservation
     u32 state = kConstructed;
-    u32 lineMask = 0, selectedLineMask = 0, lineMode = 0, initialWriteMask = 0, overrideMask = 0,
-        overrideValues = 0, bypass = 0;
+    nKvDigP100::tLineMode lineMode = nKvDigP100::kLineModeInput;
+    u32 lineMask = 0, selectedLineMask = 0, initialWriteMask = 0, overrideMask = 0, overrideValues = 0,
+        bypass = 0;
 
   private:
     void take(const tImmedDigSettings& settings, nKvDiag100::tStatus2& status);

@@ -15,7 +15,7 @@ class tDetectionTask : public nTest::tDigitalTask {
     i32 begin() {
         constexpr u32 kFirstPFIOfChanges = 8;
         tStatus2 status;
-        auto lines = describeLines(1, kLinesUsed, 0, "ImmedDigLatchingPrim");
+        auto lines = describeLines(1, kLinesUsed, nKvDigP100::kLineModeInput, "ImmedDigLatchingPrim");
         nKvDigR100::tImmedDigStreamSettings reader;
         reader.setPorts({{kLinesUsed, kLines, sizeof(u16)}}, status);
         nSylR100::tChangeDetectionSettings detector;

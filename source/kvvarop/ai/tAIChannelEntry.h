@@ -4,6 +4,7 @@
 
 #include "kvbrokerp/externalFields.h"
 #include "kvvarop/ai/aiModes.h"
+#include "kvvarorlp/boards/channelCodes.h"
 #include "kvvarorlp/boards/inputPoints.h"
 #include "kvvarorlp/values/scaledNumber.h"
 
@@ -23,11 +24,11 @@ struct tAIChannelEntry {
     u32 filter = 0;
     u32 autoZero = 0;
     u32 reserved2 = 0;
-    i32 bridge = 4;  // this and the next two: no bridge
+    i32 bridge = nSylRLP100::kNoBridgeIndex;
     u32 bridgeOption1 = 0;
     u32 bridgeOption2 = 0;
     nSylRLP100::tKindedValue excitation;
-    i32 measurement = 33;  // none
+    i32 measurement = nSylRLP100::kNoUsageTypeIndex;
     i32 resistance = 0;
     std::vector<u32> extra;
 

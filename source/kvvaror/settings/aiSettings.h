@@ -1,5 +1,6 @@
 #pragma once
 
+#include "kvhostp/timebase.h"
 #include "kvvarop/ai/aiModes.h"
 #include "kvvarop/ai/tAIChannelEntry.h"
 #include "kvvarop/comparatorModes.h"
@@ -88,7 +89,7 @@ struct tAIImmediateTapSettings : tSettingsBlock<tAIImmediateTapSettings> {
     u32 draining = 0;
     tWaiterMode waiterMode = tWaiterMode::kPoll;
     u32 timeout = 0xFFFFFFFF;  // carried with its unit: each read has a time-out of its own
-    u32 timeoutUnit = 4;
+    tTimerTimeUnit timeoutUnit = kSeconds;
     u32 skipBeforeFirst = 0;  // samples dropped around a channel, in the first and in later reads
     u32 skipBeforeLater = 0;
     u32 skipAfterFirst = 0;

@@ -21,8 +21,8 @@ class tDetectionTask : public tDigitalTask {
 
     i32 commit() {
         tStatus2 status;
-        auto port = describeLines(0, 0xFF, 0, "ImmedDigLatchingPrim"),
-             pfi = describeLines(1, 0xFFFF, 0, "ImmedDigLatchingPrim");
+        auto port = describeLines(0, 0xFF, nKvDigP100::kLineModeInput, "ImmedDigLatchingPrim"),
+             pfi = describeLines(1, 0xFFFF, nKvDigP100::kLineModeInput, "ImmedDigLatchingPrim");
         nKvDigR100::tImmedDigStreamSettings reader;
         reader.setPorts({{0xFF, kLines, 1}, {0xFFFF, kSecondLines, 2}}, status);
         nKvSync100::tSchedulerActionSettings timedLoop;
@@ -68,7 +68,8 @@ class ChangeDetection : public testing::Test, protected tDigitalBoard {
 
 TEST_F(ChangeDetection, GivesOneSampleOfThatMomentForEachEdgeAskedFor) {
     ASSERT_EQ(task.commit(), 0);
-    EXPECT_EQ(tStaticTask(kDevice, kPortSupervisor, 0, 0x1, 0).commit(), kStatusHeldByOther)
+    EXPECT_EQ(tStaticTask(kDevice, kPortSupervisor, 0, 0x1, nKvDigP100::kLineModeInput).commit(),
+              kStatusHeldByOther)
         << "the latched lines are the port's";
     pulseLine2();
     ASSERT_EQ(task.start(), 0);

@@ -132,7 +132,7 @@ TEST(StaticLines, ATerminalThatIsTakenIsNamedAndNothingStaysHeld) {
 TEST(StaticLines, AWrongModeTurnsNoPFILineRound) {
     tDigitalBoard rig;
     rig.setLevels(tLines::kPFI, 0xFFFF);
-    tStaticTask task(kDevice, kPFISupervisor, 1, 0x1, 7);
+    tStaticTask task(kDevice, kPFISupervisor, 1, 0x1, nKvDigP100::kLineModeCorrelatedOutput);
     EXPECT_EQ(task.commit(), kStatusInconsistent);
     EXPECT_EQ(task.control(task.kLines, nKvDigR100::kControlSelectLines, 0x1), kStatusInconsistent);
     EXPECT_EQ(rig.getLevels(tLines::kPFI), 0xFFFFu);

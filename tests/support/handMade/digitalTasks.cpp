@@ -112,7 +112,7 @@ tDigitalTask::tEvents tDigitalTask::takeEvents(u32 timeout) {
     return events;
 }
 
-nKvDigR110::tImmedDigSettings tDigitalTask::describeLines(u32 port, u32 mask, u32 mode,
+nKvDigR110::tImmedDigSettings tDigitalTask::describeLines(u32 port, u32 mask, nKvDigP100::tLineMode mode,
                                                           std::string_view resource) const {
     const bool isOutput =
         mode == nKvDigP100::kLineModeOutput || mode == nKvDigP100::kLineModeCorrelatedOutput;
@@ -129,7 +129,7 @@ nKvDigR110::tImmedDigSettings tDigitalTask::describeLines(u32 port, u32 mask, u3
 // ---- Static lines
 
 tStaticTask::tStaticTask(const nKvBroker100::tGUID& device, std::string_view supervisor, u32 port, u32 mask,
-                         u32 mode)
+                         nKvDigP100::tLineMode mode)
     : tDigitalTask(device), lines(describeLines(port, mask, mode)), supervisor_(supervisor) {}
 
 i32 tStaticTask::commit() {

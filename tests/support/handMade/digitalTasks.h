@@ -65,13 +65,15 @@ class tDigitalTask {
 
   protected:
     nKvDigR110::tImmedDigSettings describeLines(
-        u32 port, u32 mask, u32 mode, std::string_view resource = nKvDigR100::kImmedDigPrimName) const;
+        u32 port, u32 mask, nKvDigP100::tLineMode mode,
+        std::string_view resource = nKvDigR100::kImmedDigPrimName) const;
 };
 
 // Static lines of one port, with a stream each way. Outputs keep their levels at the commit.
 class tStaticTask : public tDigitalTask {
   public:
-    tStaticTask(const nKvBroker100::tGUID& device, std::string_view supervisor, u32 port, u32 mask, u32 mode);
+    tStaticTask(const nKvBroker100::tGUID& device, std::string_view supervisor, u32 port, u32 mask,
+                nKvDigP100::tLineMode mode);
 
     i32 deploy() { return file(kLines, lines, supervisor_); }
     i32 commit();  // from nothing

@@ -23,7 +23,7 @@ const tEvents kDone{{nKvRt110::kActionDone, 0}};
 struct tLinesRig : tOlderRig {
     using tOlderRig::tOlderRig;
 
-    tStaticTask makeStatic(u32 mask, u32 mode) const {
+    tStaticTask makeStatic(u32 mask, nKvDigP100::tLineMode mode) const {
         const std::string_view own = descriptor.dioRecord->ports[0].supervisorName;
         return {device.getGUID(), own.empty() ? "nKvDigR110::tImmedDigSup" : own, 0, mask, mode};
     }

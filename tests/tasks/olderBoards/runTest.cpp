@@ -428,7 +428,7 @@ TEST(SinglePoint, GivesTheNextOrTheNewestScanAndTellsWhenItWasOverwritten) {
 // ---- The analog trigger
 
 TEST(AnalogTrigger, StartsTheRecordWithTheFirstSampleAboveItsLevel) {
-    constexpr u32 kAboveUpper = 1, kPFI0Input = 8;
+    constexpr u32 kPFI0Input = 8;
     const struct {
         const char* board;
         u16 level;
@@ -440,9 +440,9 @@ TEST(AnalogTrigger, StartsTheRecordWithTheFirstSampleAboveItsLevel) {
         SCOPED_TRACE(testing::Message() << row.board << (row.isFromChannel ? " ai1" : " PFI0"));
         tOlderRig rig(row.board);
         auto& trigger = *rig.find<nSylP100::tBaseAnalogTriggerPrimitive>("AnalogTrigger");
-        trigger.setSource(row.isFromChannel, rig.status);
+        trigger.setSource(row.isFromChannel ? nSylP100::kCompareChannel : nSylP100::kComparePFI0, rig.status);
         trigger.setChannel(1, rig.status);
-        trigger.setMode(kAboveUpper, rig.status);
+        trigger.setMode(nSylP100::kCompareAbove, rig.status);
         trigger.setLevel0(row.level, rig.status);
         trigger.commit(rig.status);
 
