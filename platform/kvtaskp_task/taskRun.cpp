@@ -131,8 +131,11 @@ void tTask::unreserve(tStatus2& status) {
     level_ = kVerified;
 }
 
-// Every operation runs. When one has failed, nobody knows what is still active, so all is cancelled.
+// Every operation runs. When one has failed, nobody knows what is still active, so all is cancelled. The
+// level falls first, because a thread that waits for the sample clock goes by it when the operations end its
+// wait.
 void tTask::goDown(tState level, tControlList list, tStatus2& status) {
+    level_ = level;
     tStatus2 result;
     tItemList<tControlOperation> operations;
     const auto providers = experts_.findOffers<iControlProviderExpert>(result);
@@ -140,9 +143,7 @@ void tTask::goDown(tState level, tControlList list, tStatus2& status) {
         runMerged(result, [&](tStatus2& own) { ((*provider)->*list)(operations, own); });
     for (const tControlOperation& operation : operations.items)
         runMerged(result, [&](tStatus2& own) { runtime_->control(operation, nullptr, nullptr, own); });
-    if (result.code >= 0)
-        level_ = level;
-    else
+    if (result.code < 0)
         cancel(result);
     status.mergeStatus(result);
 }
@@ -159,8 +160,8 @@ void tTask::abort(tStatus2& status) {
 }
 
 void tTask::cancel(tStatus2& status) {
-    runMerged(status, [this](tStatus2& own) { runtime_->commitCancel(own); });
     level_ = std::min<tState>(level_, kReserved);
+    runMerged(status, [this](tStatus2& own) { runtime_->commitCancel(own); });
     noticeRemoval();
 }
 

@@ -88,6 +88,31 @@ TEST_F(ScriptedTask, AReservationBeginsWhenNoThreadIsLeftAtTheLastRunsClock) {
     EXPECT_EQ(script.take(), "A.wait A.1 A.4100 A.2 ");
 }
 
+// The wait fails when the board's part of the run is over, but the task's is not.
+TEST_F(ScriptedTask, AWaitForTheClockIsCancelledFromTheBeginningOfTheEnd) {
+    const nKvHostSim::tVirtualTime time;
+    create(u"Dev1/ao0");
+    script.whileWaiting = [] { tThreadUtility::sleep(20); };
+    script.whileEnding = [] { tThreadUtility::sleep(40); };
+    for (const auto end : {&tTask::stop, &tTask::abort}) {
+        task->start(status);
+        script.failing = "A.wait";
+        i32 code = 0;
+        {
+            const tWorker waiter([&] {
+                tStatus2 own;
+                u32 isLate = 0;
+                task->waitForNextSampleClock(1, isLate, own);
+                code = own.code;
+            });
+            tThreadUtility::sleep(1);
+            ((*task).*end)(status);
+        }
+        EXPECT_EQ(code, kStatusCancelled);
+    }
+    script.whileEnding = {};
+}
+
 TEST_F(ScriptedTask, AFailureInTheMiddleOfAChainLeavesNothingOfANewBoard) {
     EXPECT_EQ(fail("B.initialize", [&] { create(u"Dev1/ao2"); }), "A.initialize B.initialize B.end A.end ");
     EXPECT_TRUE(fail("B.create", [&] { create(u"Dev1/ao2"); }).ends_with("B.create C.end B.end A.end "));

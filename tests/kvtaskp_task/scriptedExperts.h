@@ -24,6 +24,7 @@ inline struct tScript {
     std::string failing;                   // the entry that fails
     std::function<void()> whileCompiling;  // called when an expert has read its values
     std::function<void()> whileWaiting;    // called in a wait for the sample clock
+    std::function<void()> whileEnding;     // called in a stop or a cancel
     std::vector<i16> written;              // to the streams
     std::vector<u32> deployed;
     u32 supervisors = 0;
@@ -72,9 +73,15 @@ class tSupervisor : public nKvStream100::iOutputStreamPrimitiveSupervisor,
     void control(u32 code, nKvRt100::iControlParameterBlock*, nKvRt100::iControlParameterBlock*,
                  tStatus2& status) override {
         script.note(name_ + "." + std::to_string(code), status);
+        if (code == nKvRt100::kControlStop && script.whileEnding)
+            script.whileEnding();
     }
     void requestCancel(tStatus2&) override {}
-    void commitCancel(tStatus2& status) override { script.note(name_ + ".cancel", status); }
+    void commitCancel(tStatus2& status) override {
+        script.note(name_ + ".cancel", status);
+        if (script.whileEnding)
+            script.whileEnding();
+    }
 
     iOutputStream* getOutputStream(tStatus2&) override { return this; }
     u32 write(u32 samples, u32, const void* buffer, u32, tStatus2&) override {

@@ -259,9 +259,8 @@ bool tClockedUser::awaitClock() {
     u32 isLate = 0;
     const i32 code =
         take("wait for the clock", [&](tStatus2& s) { task_->waitForNextSampleClock(60, isLate, s); });
-    // The end of the run finds the wait under way, on its way to the supervisor, or not begun.
-    const bool hasEnded = code == kStatusCancelled || code == kStatusWaitCancelled ||
-                          code == kStatusNotCommitted || code == kStatusInconsistent;
+    // The end of the run finds the wait under way, or not begun.
+    const bool hasEnded = code == kStatusCancelled || code == kStatusInconsistent;
     return !(hasEnded && mayHaveEnded()) && expect("the wait", code) && check(isLate == 0, "it is late");
 }
 
