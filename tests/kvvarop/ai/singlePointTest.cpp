@@ -60,6 +60,8 @@ TEST_F(SinglePoint, EachReadGivesTheNextScan) {
             EXPECT_EQ(-1, read(tDeadline::kNever));
             EXPECT_EQ(kStatusRunHasEnded, result.code);
             simulated.ai.uncommitAll(simulated.status);
+            EXPECT_EQ(-1, read(tDeadline::kNever));
+            EXPECT_EQ(kStatusRunHasEnded, result.code);
         }
     }
 }

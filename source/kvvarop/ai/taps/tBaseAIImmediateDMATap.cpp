@@ -265,28 +265,20 @@ u32 tBaseAIImmediateDMATap::resolve() {
 
 u32 tBaseAIImmediateDMATap::readScans(u16* destination, u32 scans, u32 timeout, u32 timeUnit,
                                       tStatus2& status) {
+    const tReadersTurn turn(*this, timeout, timeUnit, device_, status);
     if (status.code < 0)
         return 0;
-    tDeadline deadline;
-    deadline.setTimeout(timeout, timeUnit, &status.code);
-    deadline.startIfFinite(&status.code);
-    const tTimedLockGuard reading(reading_, getEnd(deadline));
-    if (!reading.isHeld()) {
-        nSylRLP100::raiseWithDevice(status, kStatusTimeout, device_);
+    i32 endCode = 0;
+    const bool hasFailed = getState() >= kCommitted && ring_.hasEnded(endCode) && endCode < 0;
+    if (getState() < kArmed && !hasFailed) {
+        nSylRLP100::raiseWithDevice(status, kStatusRunHasEnded, device_);
         return 0;
     }
-    i32 endCode = 0;
-    if (getState() < kCommitted)
-        raise(status, kStatusObjectMissing);
-    else if (getState() < kArmed && !(ring_.hasEnded(endCode) && endCode < 0))
-        nSylRLP100::raiseWithDevice(status, kStatusRunHasEnded, device_);
-    if (status.code < 0)
-        return 0;
     tScanRing::tHeader& header = ring_.getHeader();
     const bool isExempt = header.checksLateness == 0 || header.exemptReadsDone <= header.exemptReads;
     if (header.checksLateness != 0 && isExempt)
         ++header.exemptReadsDone;
-    deadline_ = deadline;
+    deadline_ = turn.getDeadline();
 
     u32 done = 0;
     while (done < scans && status.code >= 0 &&

@@ -113,16 +113,9 @@ void tBaseAIImmediateTap::prepareSkipping(tStatus2& status) {
 // ---- Reading
 
 u32 tBaseAIImmediateTap::readScans(u16* destination, u32 scans, u32 timeout, u32 timeUnit, tStatus2& status) {
+    const tReadersTurn turn(*this, timeout, timeUnit, device_, status);
     if (status.code < 0)
         return 0;
-    tDeadline deadline;
-    deadline.setTimeout(timeout, timeUnit, &status.code);
-    deadline.startIfFinite(&status.code);
-    const tTimedLockGuard reading(reading_, getEnd(deadline));
-    if (!reading.isHeld()) {
-        nSylRLP100::raiseWithDevice(status, kStatusTimeout, device_);
-        return 0;
-    }
     const i32 refusal = isComplete_ || getState() < kArmed ? kStatusRunHasEnded
                         : waiter_ == nullptr               ? kStatusObjectMissing
                         : scanTable_.empty()               ? kStatusInconsistent
@@ -131,7 +124,7 @@ u32 tBaseAIImmediateTap::readScans(u16* destination, u32 scans, u32 timeout, u32
         nSylRLP100::raiseWithDevice(status, refusal, device_);
         return 0;
     }
-    deadline_ = deadline;
+    deadline_ = turn.getDeadline();
 
     const auto& timing = engine_.getSettings();
     const u32 recordLength = timing.scanCount > scanCountOffset_ ? timing.scanCount - scanCountOffset_ : 0;

@@ -1,5 +1,7 @@
 #include "kvvarop/ai/taps/tBaseAITap.h"
 
+#include "kvvarorlp/deviceStatus.h"
+
 using nKvDiag100::tStatus2;
 
 namespace nSylP100 {
@@ -52,10 +54,18 @@ void tBaseAITap::stepDown(u32 state, tStatus2& status) {
         nSylRLP100::runMerged(status, [&](tStatus2& own) { (this->*getStepTo(state_).down)(own); });
 }
 
-u64 tBaseAITap::getEnd(const tDeadline& deadline) {
+tBaseAITap::tReadersTurn::tReadersTurn(tBaseAITap& tap, u32 timeout, u32 timeUnit,
+                                       const nKvBroker100::tGUID& device, tStatus2& status) {
     constexpr u64 kMillisecond = 1'000'000;
-    const u32 left = deadline.waitTimeout(nullptr);
-    return left == tDeadline::kNever ? tPlatformClock::kNever : tPlatformClock::now() + left * kMillisecond;
+    deadline_.setTimeout(timeout, timeUnit, &status.code);
+    deadline_.startIfFinite(&status.code);
+    if (status.code < 0)
+        return;
+    const u32 left = deadline_.waitTimeout(nullptr);
+    reading_.emplace(tap.reading_, left == tDeadline::kNever ? tPlatformClock::kNever
+                                                             : tPlatformClock::now() + left * kMillisecond);
+    if (!reading_->isHeld())
+        nSylRLP100::raiseWithDevice(status, kStatusTimeout, device);
 }
 
 void tBaseAITap::unwind() {

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <optional>
+
+#include "kvbrokerp/broker.h"
 #include "kvhostp/threading/tRecursiveLock.h"
 #include "kvvarop/tDeadline.h"
 #include "kvvarorlp/statusHelpers.h"
@@ -35,8 +38,7 @@ class tBaseAITap {
     // first.
     tRecursiveLock reading_;
     virtual void endReading() {}
-    // For a reader, whose time runs while he waits for his turn.
-    static u64 getEnd(const tDeadline& deadline);
+    class tReadersTurn;
 
     virtual void onReserve(nKvDiag100::tStatus2&) {}
     virtual void onAttach(nKvDiag100::tStatus2&) {}
@@ -56,6 +58,20 @@ class tBaseAITap {
     void stepDown(u32 state, nKvDiag100::tStatus2& status);
 
     u32 state_ = kReleased;
+};
+
+// Holds the lock of reading for a scope. The reader's time-out also runs while another thread reads, and when
+// it is over before the reader's turn comes, the status says so.
+class tBaseAITap::tReadersTurn {
+  public:
+    tReadersTurn(tBaseAITap& tap, u32 timeout, u32 timeUnit, const nKvBroker100::tGUID& device,
+                 nKvDiag100::tStatus2& status);
+
+    const tDeadline& getDeadline() const { return deadline_; }
+
+  private:
+    tDeadline deadline_;
+    std::optional<tTimedLockGuard> reading_;
 };
 
 }  // namespace nSylP100
