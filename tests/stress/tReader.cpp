@@ -261,9 +261,11 @@ void tReader::checkRecord(i32 stopCode) {
     const u64 end =
         wasForced ? std::min(made, samplesAtFault_ + (mishap_ == kBufferFault ? getDepth() + 1 : 0)) : made;
     note(delivered, " read of ", made);
-    if (isRecordAtEnd_ && !isComplete && !check(delivered == 0, "a part of a record that was cut off"))
-        return;
     const u64 first = delivered == 0 ? 0 : findFirst();
+    // Only a cancel keeps a reader from the rest of a whole record.
+    const bool isWhole = isComplete || (mayBeCancelled() && made >= first + length_);
+    if (isRecordAtEnd_ && !check(delivered == 0 || isWhole, "a part of a record that was cut off"))
+        return;
     compare(first);
     check(first + delivered <= end && (!isFinite() || delivered <= length_), "too many samples; only ", end,
           " were sound");
