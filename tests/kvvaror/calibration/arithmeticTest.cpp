@@ -52,6 +52,7 @@ TEST(LinearityTable, InterpolatesAndCarriesTheErrorOfItsEndsOn) {
 
 TEST(PWMSetting, IsInWholeTicks) {
     EXPECT_EQ(tPWMSetting(3.45, 4000).getRegisterValue(), 9655u << 16 | 345);
+    EXPECT_EQ(tPWMSetting(34.9, 4000).high, 3489u);  // in doubles the product is just below 3490
     EXPECT_EQ(tPWMSetting(90, 8500).period, 4706u);
     EXPECT_EQ(tPWMSetting(90, 8500).getDuty(), 4235.0 / 4706);
 }

@@ -55,7 +55,7 @@ f64 tLinearityTable::linearize(f64 code, tStatus2& status) const {
 
 tPWMSetting::tPWMSetting(f64 percent, f64 frequency)
     : period(clampToInteger<u16>(kClock / frequency + 0.5)),
-      high(clampToInteger<u16>(percent * 0.01 * period)) {}
+      high(clampToInteger<u16>(asDouble(percent * 0.01) * period)) {}
 
 tLib::tTarselSWCalibrationLib(tCalibrationRuntimes& runtimes) : runtimes_(runtimes) {
     const nSylRLP100::tAIRecord& inputs = *runtimes.descriptor.aiRecord;
