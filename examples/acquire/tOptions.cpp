@@ -49,7 +49,7 @@ f64 toNumber(const tArgument& argument) {
 // To five digits, upwards, so that the figure we show is one that we take.
 f64 getLeastRate(const nAcquisition::tLimits& limits) {
     const f64 scale = std::pow(10, 4 - std::floor(std::log10(limits.minimumRate)));
-    return std::ceil(limits.minimumRate * scale) / scale;
+    return asDouble(std::ceil(asDouble(limits.minimumRate * scale)) / scale);
 }
 
 const nSylRLP100::tBoardDescriptor* toBoard(const tArgument& argument) {

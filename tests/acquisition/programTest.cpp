@@ -195,6 +195,7 @@ TEST_F(Acquire, RefusesInOneLineWhatCannotBeDone) {
         {"--board PCI-R745 --rate 19999", "20000 to 10000000 scans per second"},
         {"--board PCI-R740 --rate 999", "1000 to 5000000 scans per second"},
         {"--board PCI-R750 --rate 1.19", "1.1921 to 800000 scans per second"},
+        {"--board PCI-R750 --rate 1.1921 --scans 0", "16777216 scans"},
         {"--board PCI-R741 --channels 3", "1 to 2 channels"},
         {"--transfer fast", "\"interrupt\""},
         {"--raw=1", "--raw takes no value"},
