@@ -74,6 +74,7 @@ std::vector<std::string> getClassNames() {
     tRegistry& registry = getRegistry();
     std::shared_lock lock(registry.mutex);
     std::vector<std::string> names;
+    names.reserve(registry.inOrder.size());
     for (const tClassImplementation* record : registry.inOrder)
         names.push_back(record->getName());
     return names;

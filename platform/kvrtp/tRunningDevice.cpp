@@ -56,7 +56,7 @@ std::shared_ptr<tRunningDevice> tRunningDevice::withdraw(const tGUID& deviceGUID
                                     [&](const auto& device) { return device->drivers_.guid == deviceGUID; });
     if (found == running.devices.end())
         return nullptr;
-    const auto device = *found;
+    auto device = std::move(*found);
     running.devices.erase(found);
     return device;
 }
