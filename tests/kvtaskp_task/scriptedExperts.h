@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <functional>
 
 #include "kvdevcfgp/configuration.h"
 #include "kvrtp/tListedSettings.h"

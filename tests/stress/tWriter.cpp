@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "kvhostp/iSync.h"
 #include "kvhostp/tPlatformClock.h"
 
 namespace nStress {

@@ -14,6 +14,7 @@
 #include "kvvarop/ai/tBaseAIScanningFrontEndPrimitive.h"
 #include "kvvarop/ai/tBaseAITimingControllerPrimitive.h"
 #include "kvvarop/ai/taps/iAIDataPath.h"
+#include "kvvarop/ai/taps/tBaseAITap.h"
 
 namespace nSylP100 {
 
