@@ -55,7 +55,7 @@ TEST(ObjectStream, EveryValueComesBack) {
     EXPECT_EQ(reader.getNextOperation(), 0u);
     EXPECT_EQ(code, 0);
     EXPECT_EQ(reader.readU32(&code), 0u);
-    EXPECT_EQ(code, -50150);
+    EXPECT_EQ(code, kStatusInconsistent);
 }
 
 TEST(ObjectStream, AFailedValueSpoilsAllThatFollow) {
@@ -68,7 +68,7 @@ TEST(ObjectStream, AFailedValueSpoilsAllThatFollow) {
     code = 0;
     EXPECT_EQ(reader.readI32(nullptr), 0);
     EXPECT_EQ(reader.readU32(&code), 0u);
-    EXPECT_EQ(code, -50150);
+    EXPECT_EQ(code, kStatusInconsistent);
 }
 
 TEST(ObjectStream, LengthsBeyondTheDataTakeNoMemory) {
@@ -77,11 +77,11 @@ TEST(ObjectStream, LengthsBeyondTheDataTakeNoMemory) {
     nKvHostSim::tAllocationLimit limit(0);
     i32 code = 0;
     EXPECT_EQ(tBufferObjectReader(text).readWideString(&code), u"");
-    EXPECT_EQ(code, -50150);
+    EXPECT_EQ(code, kStatusInconsistent);
     code = 0;
     tBufferObjectReader reader(count);
     EXPECT_EQ(readCount(reader, &code), 0u);
-    EXPECT_EQ(code, -50352);
+    EXPECT_EQ(code, kStatusNoMemory);
 }
 
 TEST(ObjectStream, FixedMemoryIsNeverLeft) {
@@ -92,10 +92,10 @@ TEST(ObjectStream, FixedMemoryIsNeverLeft) {
     writer.writeU32(2, &code);
     EXPECT_EQ(code, 0);
     writer.writeString("", &code);
-    EXPECT_EQ(code, -50150);
+    EXPECT_EQ(code, kStatusInconsistent);
     code = 0;
     writer.writeString("", &code);
-    EXPECT_EQ(code, -50150);
+    EXPECT_EQ(code, kStatusInconsistent);
     EXPECT_EQ(writer.getBytes().size(), 10u);
     EXPECT_EQ(memory[11], 0);
 }
@@ -120,7 +120,7 @@ TEST(ObjectStream, WholeObjectsNeedTheWantedClass) {
     nPost::opened = 0;
     tBufferObjectReader again(writer.getBytes());
     EXPECT_EQ(readObject<nPost::tParcel>(again, &code), nullptr);
-    EXPECT_EQ(code, -89000);
+    EXPECT_EQ(code, kStatusWrongClass);
     EXPECT_EQ(nPost::opened, 0);
     tBufferObjectReader cut(writer.getBytes().first(20));
     EXPECT_EQ(readObject<nPost::tLetter>(cut, nullptr), nullptr);
@@ -129,7 +129,7 @@ TEST(ObjectStream, WholeObjectsNeedTheWantedClass) {
     code = 0;
     std::size_t before = writer.getBytes().size();
     writeObject(writer, std::make_unique<nPost::tParcel>().get(), &code);
-    EXPECT_EQ(code, -50004);
+    EXPECT_EQ(code, kStatusObjectMissing);
     EXPECT_EQ(writer.getBytes().size(), before);
 }
 
@@ -151,7 +151,7 @@ TEST(ObjectStream, AGUIDTakesTwentyBytes) {
     EXPECT_EQ(code, 0);
     EXPECT_EQ(read, guid);
     read.readExternal(reader, &code);
-    EXPECT_EQ(code, -50150);
+    EXPECT_EQ(code, kStatusInconsistent);
     EXPECT_EQ(read, guid);
 }
 

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "kvdiagp/registerClasses.h"
+#include "kvdiagp/reportItems.h"
 
 using namespace nKvBroker100;
 using namespace nKvDiag100;
@@ -14,15 +15,15 @@ const tPlainReportableTranslator kPlain;
 class tSpecialDescription : public tStatus2Description {
   public:
     explicit tSpecialDescription(tStatus2& status) : tStatus2Description(86) {
-        addReportItem(43, tPropertyIDReportable(0x1344), status);
-        addReportItem(25, tIntrinsicTypeReportable<f64>(0.1, status), status);
+        addReportItem(kItemAttribute, tPropertyIDReportable(0x1344), status);
+        addReportItem(kItemConflictingValue, tIntrinsicTypeReportable<f64>(0.1, status), status);
         addNewLine(status);
-        addReportItem(43, tEnumPropertyReportable(0x1345, 10178), status);
+        addReportItem(kItemAttribute, tEnumPropertyReportable(0x1345, 10178), status);
         addReportItem(
-            25,
+            kItemConflictingValue,
             tIntrinsicTypeReportable<std::u16string>(std::vector<std::u16string>{u"PFI0", u"PFI1"}, status),
             status);
-        addReportItem(1, tGUIDReportable(tGUID({1, 0, 0, 0})), status);
+        addReportItem(kItemDevice, tGUIDReportable(tGUID({1, 0, 0, 0})), status);
         addReportItem(999, tIntrinsicTypeReportable<u64>(), status);
     }
 };
@@ -50,13 +51,13 @@ TEST(Description, ItemsKeepTheirOrderInCopiesAndStreams) {
         EXPECT_EQ(each->getHeader(), 86u);
         EXPECT_EQ(each->toString(kPlain, status), kText);
         EXPECT_TRUE(each->hasReportItem(999));
-        EXPECT_FALSE(each->hasReportItem(2));
+        EXPECT_FALSE(each->hasReportItem(kItemTerminal));
         ASSERT_NE(each->getDeviceGUID(), nullptr);
         EXPECT_EQ(each->getDeviceGUID()->words[0], 1u);
-        EXPECT_EQ(each->findReportItem<tEnumPropertyReportable>(43), nullptr);
-        ASSERT_NE(each->findReportItem<tEnumPropertyReportable>(43, 1), nullptr);
-        EXPECT_EQ(each->findReportItem<tEnumPropertyReportable>(43, 1)->getAttributeID(), 0x1345);
-        EXPECT_EQ(each->findReportItem<tEnumPropertyReportable>(43, 2), nullptr);
+        EXPECT_EQ(each->findReportItem<tEnumPropertyReportable>(kItemAttribute), nullptr);
+        ASSERT_NE(each->findReportItem<tEnumPropertyReportable>(kItemAttribute, 1), nullptr);
+        EXPECT_EQ(each->findReportItem<tEnumPropertyReportable>(kItemAttribute, 1)->getAttributeID(), 0x1345);
+        EXPECT_EQ(each->findReportItem<tEnumPropertyReportable>(kItemAttribute, 2), nullptr);
         for (std::size_t i = 0; i < source.getReportItems().size(); ++i)
             EXPECT_TRUE(each->getReportItems()[i].value->isEqual(*source.getReportItems()[i].value)) << i;
     }
@@ -68,12 +69,12 @@ TEST(Description, AddsNothingUnderAnErrorOrWithoutMemory) {
     const tIntrinsicTypeReportable<i32> value(5, status);
     tStatus2Description description;
     status.code = kStatusInconsistent;
-    description.addReportItem(25, value, status);
+    description.addReportItem(kItemConflictingValue, value, status);
     EXPECT_EQ(status.code, kStatusInconsistent);
     for (u32 allowed : {0u, 1u, 2u}) {
         status.clear();
         nKvHostSim::tAllocationLimit limit(allowed);
-        description.addReportItem(25, value, status);
+        description.addReportItem(kItemConflictingValue, value, status);
         EXPECT_EQ(status.code, kStatusNoMemory) << allowed;
     }
     EXPECT_TRUE(description.getReportItems().empty());

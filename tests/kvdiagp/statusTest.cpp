@@ -4,6 +4,7 @@
 
 #include "kvdiagp/description.h"
 #include "kvdiagp/registerClasses.h"
+#include "kvdiagp/reportItems.h"
 #include "kvhostp/threading/tInterruptLevel.h"
 #include "support/allocations.h"
 
@@ -66,7 +67,7 @@ TEST(Status, AnErrorStaysAndAWarningGivesWayToAnErrorOnly) {
 
 TEST(Status, NothingIsAllocatedWhereAnInterruptMayReport) {
     const tDeviceDescription description(kDevice);
-    const tStatus2Description items = makeItems({25});
+    const tStatus2Description items = makeItems({kItemConflictingValue});
     tInterruptLevel interrupt;
     nKvHostSim::tAllocationLimit limit(0);
     const u64 before = nTest::countAllocations();
@@ -74,7 +75,7 @@ TEST(Status, NothingIsAllocatedWhereAnInterruptMayReport) {
         tStatus2 clean, other(clean);
         other = clean;
         other.mergeStatus(clean);
-        clean.setStatusCodeWithDescription(-50352, description, "sylrp", "tSource", 12);
+        clean.setStatusCodeWithDescription(kStatusNoMemory, description, "sylrp", "tSource", 12);
         other.mergeStatus(clean);
         tStatus2 copy(other);
         EXPECT_EQ(*copy.getDescription()->getDeviceGUID(), kDevice);
@@ -82,8 +83,8 @@ TEST(Status, NothingIsAllocatedWhereAnInterruptMayReport) {
 
         // What could only be copied by allocating is left out.
         clean.clear();
-        clean.setStatusCodeWithDescription(-200077, items, "sylrp", "tSource", 12);
-        EXPECT_EQ(clean.code, -200077);
+        clean.setStatusCodeWithDescription(kStatusValueOutOfRange, items, "sylrp", "tSource", 12);
+        EXPECT_EQ(clean.code, kStatusValueOutOfRange);
         EXPECT_EQ(clean.getDescription(), nullptr);
     }
     EXPECT_EQ(nTest::countAllocations(), before);
@@ -91,30 +92,30 @@ TEST(Status, NothingIsAllocatedWhereAnInterruptMayReport) {
 
 TEST(Status, OriginAndDescriptionBelongToTheirCode) {
     tStatus2 status;
-    status.setStatusCodeWithDescription(5, makeItems({25}), std::string("component-name"),
+    status.setStatusCodeWithDescription(5, makeItems({kItemConflictingValue}), std::string("component-name"),
                                         std::string(150, 'f'), 12);
     EXPECT_STREQ(status.getComponent(), "component");
     EXPECT_EQ(status.getFile(), std::string(49, 'f') + ".." + std::string(49, 'f'));
     EXPECT_EQ(status.getLine(), 12);
     EXPECT_EQ(countItems(status), 1u);
 
-    status.code = -50150;
+    status.code = kStatusInconsistent;
     tStatus2 copy(status);
     for (const tStatus2* each : {&status, &copy}) {
-        EXPECT_EQ(each->code, -50150);
+        EXPECT_EQ(each->code, kStatusInconsistent);
         EXPECT_STREQ(each->getComponent(), "");
         EXPECT_STREQ(each->getFile(), "");
         EXPECT_EQ(each->getLine(), 0);
         EXPECT_EQ(each->getDescription(), nullptr);
     }
-    status.setDescription(makeItems({1, 2}));
+    status.setDescription(makeItems({kItemDevice, kItemTerminal}));
     EXPECT_EQ(countItems(status), 2u);
     status.clear();
-    status.setDescription(makeItems({1}));
+    status.setDescription(makeItems({kItemDevice}));
     EXPECT_EQ(status.getDescription(), nullptr);
 
     // The next error leaves nothing of a warning behind.
-    status.setStatusCodeWithDescription(5, makeItems({25}), "sylrp", "tSource", 12);
+    status.setStatusCodeWithDescription(5, makeItems({kItemConflictingValue}), "sylrp", "tSource", 12);
     status.setStatusCode(-1, "sylrp", "tSource", 13);
     EXPECT_EQ(status.getDescription(), nullptr);
     EXPECT_EQ(status.getLine(), 13);
@@ -122,10 +123,11 @@ TEST(Status, OriginAndDescriptionBelongToTheirCode) {
 
 TEST(Status, EachStatusHasADescriptionOfItsOwn) {
     tStatus2 status;
-    status.setStatusCodeWithDescription(-200077, makeItems({25, 43}), "sylrp", "tSource", 12);
+    status.setStatusCodeWithDescription(
+        kStatusValueOutOfRange, makeItems({kItemConflictingValue, kItemAttribute}), "sylrp", "tSource", 12);
     tStatus2 copy(status), scratch;
     const tIntrinsicTypeReportable<std::string> name("ai0", scratch);
-    castTo<tStatus2Description>(status.getDescription())->addReportItem(0, name, scratch);
+    castTo<tStatus2Description>(status.getDescription())->addReportItem(kItemChannel, name, scratch);
     EXPECT_EQ(countItems(status), 3u);
     EXPECT_EQ(countItems(copy), 2u);
     copy = status;
@@ -137,7 +139,8 @@ TEST(Status, EachStatusHasADescriptionOfItsOwn) {
 TEST(Status, TravelsWithItsDescription) {
     registerClasses();
     tStatus2 status;
-    status.setStatusCodeWithDescription(-200077, makeItems({25, 43}), "sylrp", "tSource", 12);
+    status.setStatusCodeWithDescription(
+        kStatusValueOutOfRange, makeItems({kItemConflictingValue, kItemAttribute}), "sylrp", "tSource", 12);
     tBufferObjectWriter writer;
     i32 code = 0;
     status.writeExternal(writer, &code);

@@ -32,10 +32,10 @@ TEST_F(softwareActionsTest, deliversInOrderWhatIsRegistered) {
     using tEvent = std::pair<u32, i32>;
     postDone();
     stream.registerAction(kActionDone, status);
-    postStatus(-200279);
+    postStatus(kStatusFIFOOverflow);
     postDone();
     postDone();
-    EXPECT_EQ(take(), tEvent(kActionDone, -200279));  // who heard of no error still learns it
+    EXPECT_EQ(take(), tEvent(kActionDone, kStatusFIFOOverflow));  // who heard of no error still learns it
     EXPECT_EQ(take(), tEvent(kActionDone, 0));
     EXPECT_EQ(take(), tEvent(0, 0));
 

@@ -147,7 +147,7 @@ TEST(tDoneObserverTest, PostsTheErrorBeforeTheEnd) {
     events.registerAction(nKvRt110::kActionDone, status);
     events.registerAction(nKvRt110::kActionStatus, status);
     tDoneObserver observer(events);
-    failure.code = -200279;
+    failure.code = kStatusFIFOOverflow;
     observer.done(failure, status);
     observer.done({}, status);
     observer.done();
@@ -157,8 +157,8 @@ TEST(tDoneObserverTest, PostsTheErrorBeforeTheEnd) {
     nKvRt110::tSoftwareEvent event;
     while (events.waitForEvent(event, 0, status) != 0)
         seen.emplace_back(event.kind, event.status.code);
-    EXPECT_EQ(seen, (tEvents{{nKvRt110::kActionStatus, -200279},
-                             {nKvRt110::kActionDone, -200279},
+    EXPECT_EQ(seen, (tEvents{{nKvRt110::kActionStatus, kStatusFIFOOverflow},
+                             {nKvRt110::kActionDone, kStatusFIFOOverflow},
                              {nKvRt110::kActionDone, 0},
                              {nKvRt110::kActionDone, 0}}));
 }

@@ -5,16 +5,16 @@
 #include "kvvarorlp/statusHelpers.h"
 
 using namespace nSylR100::nKvUmbrel_1_0;
-using nKvDiag100::tStatus2;
+using namespace nKvDiag100;
 
 TEST(statusDescriptions, tellWhatAnErrorIsAbout) {
     const nKvBroker100::tGUID device({1, 2, 3, 4});
     tStatus2 status;
     {
         tGenericStatusDescription description;
-        description.addGUIDReportItem(1, device);
-        description.addWideStringReportItem(2, u"PFI2");
-        description.addNarrowStringReportItem(5, "\xB5V");
+        description.addGUIDReportItem(kItemDevice, device);
+        description.addWideStringReportItem(kItemTerminal, u"PFI2");
+        description.addNarrowStringReportItem(kItemSource, "\xB5V");
         status.setStatusCodeWithDescription(kStatusTerminalInUse, description, "sylrp", "", 0);
     }
     EXPECT_EQ(*status.getDescription()->getDeviceGUID(), device);
@@ -38,12 +38,12 @@ TEST(statusDescriptions, listConflictingAttributes) {
 
 TEST(statusDescriptions, shrinkWithoutMemory) {
     tGenericStatusDescription description;
-    description.addNarrowStringReportItem(2, "PFI0");
+    description.addNarrowStringReportItem(kItemTerminal, "PFI0");
     {
         const nKvHostSim::tAllocationLimit noMemory(0);
-        description.addNarrowStringReportItem(5, "PFI1");
+        description.addNarrowStringReportItem(kItemSource, "PFI1");
     }
-    description.addNarrowStringReportItem(6, "PFI2");
+    description.addNarrowStringReportItem(kItemAllowedSources, "PFI2");
     EXPECT_EQ(description.getReportItems().size(), 1u);
 
     // A value never comes to stand behind the attribute before its own.

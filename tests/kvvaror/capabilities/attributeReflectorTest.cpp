@@ -65,7 +65,8 @@ std::vector<tExpectation> listExpectations() {
     constexpr std::string_view kNewer = "R784 R754", kWide = "R740 R741 R745 R750",
                                kPell = "R752 R753 R762 R763", kNoOutput = "R752 R753 R762 R763 R773",
                                kStatic = "R740 R741 R773 R784";
-    const tIntegers clocked{10178, 10123}, withSinglePoint{10178, 10123, 12522};
+    const tIntegers clocked{kFinite, kContinuous},
+        withSinglePoint{kFinite, kContinuous, kHardwareTimedSinglePoint};
     const decltype(tExpectation::byModels) inputRates{{"R740 R741", 5e6},   {"R745", 10e6},
                                                       {"R750", 800e3},      {"R752 R753", 500e3},
                                                       {"R762 R763", 2.5e6}, {"R754", 4e6}};
