@@ -313,7 +313,8 @@ class tGUID {
 
     constexpr tGUID() = default;
     constexpr explicit tGUID(const std::array<u32, 4>& words) : words(words) {}
-    // Takes the 16 bytes of the platform's GUID. It is a template, so that braces always mean words.
+    // Takes the 16 bytes of the platform's GUID. This is a template, so that a list in braces always means
+    // the four words.
     template <std::same_as<tHostGUID> HostGUID>
     constexpr tGUID(const HostGUID& guid) : words(std::bit_cast<std::array<u32, 4>>(guid)) {}
 

@@ -70,7 +70,8 @@ class tDMAConfigParamBlock {
 // Attributes of a channel that this library reads or that its users set.
 inline constexpr u32 kDMABytesPerCount = 0;     // of the channel's transfer count
 inline constexpr u32 kDMABytesPerTransfer = 2;  // what the board moves together: 1, 2 or 4
-// A channel stores these attributes without effect. An input's FIFO is in the FPGA's memory or on the chip.
+// A channel keeps these attributes without effect. They tell whether an input's FIFO is in the large memory
+// of an FPGA or a small one on the chip, and when an output's FIFO asks for data.
 inline constexpr u32 kDMAAttribute3 = 3, kDMAAttribute3Value = 4;
 inline constexpr u32 kDMAInputFIFOKind = 0x10001, kDMAFromLargeMemory = 0x10004, kDMAFromSmallFIFO = 0x10005;
 inline constexpr u32 kDMAOutputRequest = 0x10003, kDMAKeepFIFOFilled = 0x1000C, kDMAOneSampleAhead = 0x1000D;

@@ -26,7 +26,7 @@ class tCNDXMaskedIdentifier : public nKvRt100::tMaskedIdentifier {
 
 namespace nKvDigR110 {
 
-// Each line has one holder. Who asks for no line is always admitted.
+// Each line has one holder. A request without lines is always granted.
 class tDigMaskedReservationStrategy : public nKvRt100::iReservationStrategy {
   public:
     u32 reserve(nKvRt100::iResourceIdentifier* identifier, nKvDiag100::tStatus2& status) override;
@@ -43,7 +43,7 @@ class tImmedDigResource
     tImmedDigResource(nKvDigP100::iImmedDigPrim* primitive, nKvDiag100::tStatus2&) : tPool(primitive) {}
 };
 
-// Its refusal names the device.
+// The lines of the link to a signal-conditioning chassis. The error of a refused request names the device.
 class tCNDXImmedDigResource : public tImmedDigResource {
   public:
     tCNDXImmedDigResource(nKvDigP100::iImmedDigPrim* primitive, const nKvBroker100::tGUID& device,

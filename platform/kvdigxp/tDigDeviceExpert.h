@@ -41,8 +41,9 @@ class tDigDeviceExpert : public nKvExpert200::iDeviceExpert, public nKvExpert200
     // line will do.
     virtual void _verifyLines(tStatus2&) {}
 
-    // A compile calls these two, and that of the channel group between them. There a derived class may also
-    // add a control provider and change the stream builder. The first is false after an error.
+    // A compile calls beginCompile, then the channel group's compile, then finishCompile. Between the first
+    // and the last a derived class may also add a control provider and change the stream builder.
+    // beginCompile is false after an error.
     bool beginCompile(tStatus2& status);
     void finishCompile(tStatus2& status);
     // The present stream builder stays when the new one cannot be initialised.

@@ -81,7 +81,7 @@ class tAttribute<T, tAttributeSerializationStrategy> : public tAttributeBase {
     const T& getUserValue() const { return user_; }
     const T& getDefaultValue() const { return default_; }
 
-    // Becomes all three values. It is not checked against the range.
+    // Sets the default, the user's and the coerced value, without a look at the range.
     void setDefault(const T& value, nKvDiag100::tStatus2& status);
     void attachRange(iRange<T>* range, const void* descriptor) {
         range_ = range;

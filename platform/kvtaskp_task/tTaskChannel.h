@@ -19,7 +19,7 @@ class tTaskChannel final : public iChannelExpert {
     const tName& getName() const { return name_; }
     const std::vector<tPhysicalChannelConfiguration>& getLevels() const { return levels_; }
     iDeviceExpert* getDeviceExpert() const { return expert_; }
-    // The chain's, else the one that its device expert has for this channel.
+    // Looks in the chain first, then for an attribute that the device expert has for this channel.
     iAttribute* findAttribute(i32 id, nKvDiag100::tStatus2& status);
 
     void setChildChannelExpert(iChannelExpert* child, nKvDiag100::tStatus2& status) override;

@@ -8,7 +8,7 @@
 namespace nKvExpert200 {
 
 // The channels of a task and their device experts, each in order of creation, so parents come before their
-// children. Channels share an expert where class name, component and parent are the same. One without
+// children. Channels share an expert where class name, component and parent are the same. An expert without
 // channels is asked nothing.
 class tTaskExperts {
   public:

@@ -26,7 +26,8 @@ void tTask::verify(tStatus2& status) {
         return;
     unreserve(status);
     forgetCompile();
-    // Experts make names as they go. A round that ends for lack of memory is like any other that fails.
+    // Experts allocate names while they compile. A compile that runs out of memory counts as one that has
+    // failed.
     tryAllocate(&status.code, [&] { experts_.compile(status); });
     const auto waiters = experts_.findOffers<iWaitForNextSampleClockExpert>(status);
     if (status.code >= 0)
@@ -60,8 +61,9 @@ void tTask::reserve(tStatus2& status) {
         runDropped([this](tStatus2& own) { runtime_->unreserve(own); });
 }
 
-// A thread may have seen the last run and not have begun to wait for its clock. Now it finds nothing reserved
-// and leaves; in the next reservation it would wait before the start, which waits for it.
+// Lets a thread go that has seen the last run but has not begun to wait for its clock. Now it finds nothing
+// reserved and leaves. Once the task is reserved again, it would wait for a clock that only the start brings,
+// and the start would wait for it.
 void tTask::waitForLateWaiter() {
     const tRecursiveLockGuard turn(clockWaits_);
 }

@@ -28,8 +28,8 @@ class iVCTCtrRegisters {
     virtual void unlockConfiguration(u32 counter, nKvDiag100::tStatus2& status) = 0;
 };
 
-// Kind A is the terminal count, kind B a count stored at a gate edge. Handlers are set while their kind is
-// disabled and taken away, by two nulls, after it has been.
+// Kind A is the terminal count, kind B a count stored at a gate edge. Handlers may change only while their
+// kind is disabled; two nulls take them away.
 class iVCTCtrInterrupts {
   public:
     virtual ~iVCTCtrInterrupts() = default;

@@ -51,8 +51,8 @@ class tVCTCounter {
     void uncommit(nKvDiag100::tStatus2& status);
     u32 read(nKvDiag100::tStatus2& status);
 
-    // Before arm: stored counts go to this channel, which the caller has reserved, and not to the data
-    // handlers.
+    // To be called before arm. Stored counts then go to this channel, which the caller has reserved, and not
+    // to the data handlers.
     void enableDMA(u32 dmaChannel, nKvDiag100::tStatus2& status);
     void disableDMA(nKvDiag100::tStatus2& status);
 

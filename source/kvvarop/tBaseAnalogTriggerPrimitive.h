@@ -5,7 +5,7 @@
 
 namespace nSylP100 {
 
-// Settings are in force from the next commit.
+// The analog trigger: a comparator with two thresholds. Settings are in force from the next commit.
 class tBaseAnalogTriggerPrimitive {
   public:
     virtual ~tBaseAnalogTriggerPrimitive() = default;

@@ -3,8 +3,10 @@
 namespace nSylX100 {
 
 void tVaroAttributeMap::initialize(iTaskFacade* owner, const iAttributeHash& hash, tStatus2& status) {
-    if (tryAllocate(&status.code, [&] { slots_.assign(hash.size(), nullptr); }))
-        owner_ = owner, hash_ = &hash;
+    if (!tryAllocate(&status.code, [&] { slots_.assign(hash.size(), nullptr); }))
+        return;
+    owner_ = owner;
+    hash_ = &hash;
 }
 
 void tVaroAttributeMap::reset(tStatus2&) {

@@ -44,7 +44,7 @@ class tBaseAISubsystem {
     void createTaps(const nKvBroker100::tGUID& device, const nSylRLP100::tAIRecord& record,
                     const tDeviceWindows& windows, const tBaseAIImmediateDMATap::tPort& port,
                     std::string_view lastSamplesUnit, nKvDiag100::tStatus2& status);
-    // Raises the code while a counter has taken the input's DMA request, where a board lets it.
+    // Raises the code while a counter uses the DMA request of the input, which only some boards allow.
     virtual void reportCounterDMA(i32, nKvDiag100::tStatus2&) const {}
 
   private:

@@ -39,7 +39,7 @@ class tCDIOFIFOObservable {
     virtual void start(nKvDiag100::tStatus2& status) = 0;
     virtual void stop(nKvDiag100::tStatus2& status) = 0;
     virtual void clear(nKvDiag100::tStatus2& status) = 0;
-    // Until the next applyTransferCondition.
+    // Has the FIFO request a transfer for each sample, until the next applyTransferCondition.
     virtual void requestSingleSamples(nKvDiag100::tStatus2& status) = 0;
     // The samples, or the room, that a request promises.
     u32 getRequestSize() const { return requestsHalf() ? (getDepth() + 1) / 2 : 1; }

@@ -15,7 +15,7 @@ enum tFixedItem : u32 {
     kReferenceVoltageItem = 14689,
 };
 
-// The same in both areas.
+// Texts. There is one of each, whatever area is selected.
 enum tStringItem : u32 {
     kUserInformationItem = 14690,
     kSecondPasswordItem = 14691,

@@ -55,7 +55,7 @@ class iEEPROMContentMap {
     // The bytes that a copy of the area takes along.
     virtual tEEPROMPlace getAreaExtent(u32 area) const { return getArea(area); }
 
-    // These two are in the selected area.
+    // Calibration items and fixed items lie in the selected area.
     virtual tEEPROMPlace getCalibrationItem(const tCalibrationItem& item, tStatus2& status) const = 0;
     virtual tEEPROMPlace getFixedItem(u32 item, tStatus2& status) const = 0;
     virtual tEEPROMPlace getStringItem(u32 item, tStatus2& status) const = 0;

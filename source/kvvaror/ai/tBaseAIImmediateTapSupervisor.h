@@ -57,7 +57,7 @@ class tBaseAIImmediateTapSupervisor
 extern template class tBaseAIImmediateTapSupervisor<tBaseAIImmediateTap>;
 extern template class tBaseAIImmediateTapSupervisor<tBaseAIImmediateDMATap>;
 
-// The names under which tasks ask for them, by the generation of the board.
+// Tasks ask for this supervisor under two class names, one for each generation of boards.
 class tAIImmediateTapSupervisor final : public tBaseAIImmediateTapSupervisor<tBaseAIImmediateTap> {};
 class tTarselSylvarAIImmediateTapSupervisor final
     : public tBaseAIImmediateTapSupervisor<tBaseAIImmediateTap> {};

@@ -21,10 +21,10 @@ inline constexpr tPlainControl<FIFO> kFIFO[] = {
     {kControlUncommit, {&FIFO::uncommit}, kPlainResourceLinked},
 };
 
-// An input tap has nothing to commit; an output tap tells its FIFO whether the samples stay in it.
 template <class Tap>
 using tOperation = typename tPlainControl<Tap>::tOperation;
 
+// Only output taps have an operation for the commit: it tells the FIFO whether the samples stay in it.
 template <class Tap, tOperation<Tap> kCommit = nullptr>
 inline constexpr tPlainControl<Tap> kDMATap[] = {
     {kControlCommit,   {kCommit},         kPlainCommitted},

@@ -24,7 +24,7 @@ class tBaseEEPROMSupervisor
                     tStatus2& status) override;
 };
 
-// The names that the board descriptors give.
+// Board descriptors name the supervisor by these classes, one for each generation.
 class tTarselEEPROMSupervisor final : public tBaseEEPROMSupervisor {};
 class tQRTEEPROMSupervisor final : public tBaseEEPROMSupervisor {};
 

@@ -14,8 +14,7 @@ constexpr u32 kResetAI              = 0x001;
 constexpr u32 kBeginAIConfiguration = 0x010;
 constexpr u32 kEndAIConfiguration   = 0x100;
 
-// ---- Analog-input timing. Sources are named as in the settings; the block itself takes the start trigger as the
-// ---- start of a scan, the sample clock as the start of a record and the stop source as its reference trigger.
+// ---- Analog-input timing. Sources are named as in the settings block.
 constexpr tField kConvertNow                 {kAICommand, 0, 1};
 constexpr tField kLoadSC                     {kAICommand, 5, 1};
 constexpr tField kArmSC                      {kAICommand, 6, 1};
@@ -55,7 +54,6 @@ constexpr tField kAIOutputMode               {kAIOutputControl, 0, 2};
 constexpr tField kAIOutputSelect             {kAIOutputControl, 8, 2};
 constexpr tField kAIOutputOption             {kAIOutputOptions, 0, 1};
 
-// Option 1 of a source is its edge bit, option 2 its synchronous bit.
 constexpr tField kScanStartSource            {kAITriggerSelect, 0, 5};
 constexpr tField kScanStartEdge              {kAITriggerSelect, 5, 1};
 constexpr tField kScanStartSynchronous       {kAITriggerSelect, 6, 1};
@@ -102,10 +100,10 @@ constexpr tField kLoadUI                     {kAOCommand, 9, 1};
 constexpr tField kArmUI                      {kAOCommand, 10, 1};
 constexpr tField kDisarmAO                   {kAOCommand, 13, 1};
 
-constexpr tField kAOStopOption               {kAOSourceSelect, 0, 1};
+constexpr tField kAOTriggerOnce              {kAOSourceSelect, 0, 1};
 constexpr tField kAOStopMode                 {kAOSourceSelect, 1, 1};
-constexpr tField kUIOption                   {kAOSourceSelect, 3, 1};
-constexpr tField kAOUpdateOption             {kAOSourceSelect, 4, 1};
+constexpr tField kUIPolarity                 {kAOSourceSelect, 3, 1};
+constexpr tField kAOUpdatePolarity           {kAOSourceSelect, 4, 1};
 constexpr tField kAOChannelOrderValid        {kAOSourceSelect, 5, 1};
 constexpr tField kUISource                   {kAOSourceSelect, 6, 5};
 constexpr tField kAOUpdateClock              {kAOSourceSelect, 11, 5};
@@ -118,7 +116,7 @@ constexpr tField kAOFIFOOption               {kAOCounterMode, 13, 1};
 constexpr tField kAOFIFOMode                 {kAOCounterMode, 14, 2};
 
 constexpr tField kAOBoardUpdateMode          {kAOOutputControl, 0, 2};
-constexpr tField kAOGateOption               {kAOOutputControl, 3, 1};
+constexpr tField kAOGatePolarity             {kAOOutputControl, 3, 1};
 constexpr tField kAOLastChannel              {kAOOutputControl, 6, 4};  // number of channels - 1
 constexpr tField kAOGateSource               {kAOOutputControl, 10, 5};
 constexpr tField kAOGateEnable               {kAOOutputControl, 15, 1};
@@ -129,19 +127,19 @@ constexpr tField kAONotAnUpdate              {kAOTriggerOptions, 2, 1};
 constexpr tField kAOStopOption1              {kAOTriggerOptions, 3, 1};
 constexpr tField kAOStopOption2              {kAOTriggerOptions, 4, 1};
 constexpr tField kAOStopOption3              {kAOTriggerOptions, 5, 1};
-constexpr tField kAOStartOption              {kAOTriggerOptions, 11, 1};
+constexpr tField kAOStartDelayOption         {kAOTriggerOptions, 11, 1};
 
 constexpr tField kBCSource                   {kAOSignalOptions, 4, 1};
 constexpr tField kAOBoardUpdateOption2       {kAOSignalOptions, 5, 1};
 constexpr tField kAOBoardUpdateOption1       {kAOSignalOptions, 6, 1};
-constexpr tField kDACWriteOption             {kAOSignalOptions, 10, 1};
+constexpr tField kTakesSamplesFromFIFO       {kAOSignalOptions, 10, 1};
 constexpr tField kDACWriteBoardOption        {kAOSignalOptions, 12, 1};
 
 constexpr tField kAOStartSource              {kAOStartSelect, 0, 5};
-constexpr tField kAOStartOption1             {kAOStartSelect, 5, 1};
-constexpr tField kAOStartOption2             {kAOStartSelect, 6, 1};
-constexpr tField kAOStartTriggerOption       {kAOStartSelect, 13, 1};
-constexpr tField kAOStartOption3             {kAOStartSelect, 14, 1};
+constexpr tField kAOStartEdge                {kAOStartSelect, 5, 1};
+constexpr tField kAOStartSynchronous         {kAOStartSelect, 6, 1};
+constexpr tField kAOStartPolarity            {kAOStartSelect, 13, 1};
+constexpr tField kAOStartOption              {kAOStartSelect, 14, 1};
 
 constexpr tField kUIRunsFromLoadB            {kAOCounterStatus, 6, 1};
 constexpr tField kDACWriteActive             {kJointStatus2, 5, 1};

@@ -40,7 +40,7 @@ iChannelExpert* tChainedDeviceExpert::createChannel(
 }
 
 void tChainedDeviceExpert::disableChannel(const tName& name, tStatus2& status) {
-    // The name may be a channel's own, which ends with it.
+    // `name` may be the member of the channel that is erased here, so it is read before that.
     const auto own = std::ranges::find(channels_, name, &tChannelExpert::getName);
     if (parent_ != nullptr)
         nKvDiag100::runMerged(status, [&](tStatus2& disabling) { parent_->disableChannel(name, disabling); });

@@ -106,7 +106,7 @@ void tAISampleLevelTimingExpert::checkRate(const tAITiming& timing, const tScann
 }
 
 void tAISampleLevelTimingExpert::routeSampleSignals(tStatus2& status) {
-    // Always true, so that a scan ends as soon as all its channels are converted.
+    // The signal that ends a scan is always true, so a scan ends as soon as all its channels are converted.
     sampleStop_.specifyRoute(nTerminal::kLow, nTerminal::kAISampleStop, kSignalInverted, status);
     switch (exportAction_.getCoercedValue()) {
         case kExportScanInProgress:

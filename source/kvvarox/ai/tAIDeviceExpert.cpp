@@ -136,7 +136,7 @@ iAttribute* tAIDeviceExpert::queryDeviceAttributePtr(i32 id, tStatus2& status) {
     return attributeMap_.getAttributePtr(id, status);
 }
 
-// The size of the board's memory is not the user's to choose.
+// Leaves out the size of the board's memory, because the user cannot choose it.
 void tAIDeviceExpert::exportDeviceAttributes(iObjectWriter& writer, tStatus2& status) {
     for (const iAttribute* attribute : std::initializer_list<const iAttribute*>{
              &attributes_.bufferSize, &attributes_.overwriteMode, &attributes_.waitMode,
@@ -160,7 +160,8 @@ void tAIDeviceExpert::compile(tStatus2& status) {
     if (!isReady(status))
         return;
     attributeMap_.forgetCoercions(status);
-    // Before any route, so that it is reserved first: its pool can tell why a board has failed to start.
+    // The subsystem's block is filed before any route, so that it is reserved first: its pool can tell why a
+    // board has failed to start.
     subsystem_.settings.acceptsStart = timing_->isImmediateStart();
     subsystem_.commit(kLinksKept, status);
 

@@ -229,8 +229,8 @@ void tAORefactorDeviceExpert::analyzeChannels(tStatus2& status) {
 void tAORefactorDeviceExpert::compile(tStatus2& status) {
     if (!isReady(status) || channels_.empty())
         return;
-    // Before any route or DMA channel, so that they are reserved first: a removal finds the task by their
-    // pools, and a board that has failed to start tells why.
+    // The DACs' block is filed before any route or DMA channel, so that the DACs are reserved first: a
+    // removal finds the task by their pools, and these can tell why a board has failed to start.
     dacs_.commit(kLinksKept, status);
     groundSwitch_.configure(device_.task, dacs_.getPrimitiveID(), shared_.allowsGrounding.value != 0);
     for (const auto& channel : channels_)

@@ -73,7 +73,7 @@ tAOTiming tAORefactorTimingExpert::getTiming() const {
 void tAORefactorTimingExpert::analyzeTiming(u32 channelCount, bool hasBuffer, tStatus2& status) {
     if (!isReady(status) || !hasSampleClock())
         return;
-    // Nothing of an earlier compile stays, be it a refused one.
+    // Forgets all that an earlier compile has left, also one that was refused.
     analogTrigger_.resetClaims();
     rate_.setCommittalStrategy(nullptr);
     forgetCoercions(status);

@@ -15,7 +15,7 @@ void tCDIOChannelExpert::initialize(iTaskFacade* task, tDigDeviceCapabilities& c
         board->applyChannelDefaults(attributes_, status);
 }
 
-// What an earlier compile has chosen for the task is no wish of the user's.
+// Forgets what an earlier compile has chosen, because only the user's own values count.
 void tCDIOChannelExpert::compile(tStatus2& status) {
     attributes_.forgetCoercions(status);
     tDigChannelExpert::compile(status);

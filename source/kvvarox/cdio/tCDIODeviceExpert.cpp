@@ -45,7 +45,8 @@ void tCDIODeviceExpert::initialize(iTaskFacade* task, IkelmObjectEZPtr device, t
         node_ = castPart<tCDIODeviceNode>(lineTree->getDeviceNodeRef(), status);
 }
 
-// The placeholders ask for a clock that these lines don't have; the analysis tells the user so.
+// The source may be a placeholder such as "OnboardClock". These lines have no clock of their own, and the
+// analysis tells the user so.
 void tCDIODeviceExpert::createRoutes(tStatus2& status) {
     const tRTGRouteSpecifierStrategyParamBlock parameters;
     const tGUID& device = capabilities->getDeviceGUID();
@@ -87,7 +88,7 @@ nKvBroker100::tObject* tCDIODeviceExpert::queryExpertInterface(const nKvBroker10
     return tVaroDigDeviceExpert::queryExpertInterface(wanted, status);
 }
 
-// The channel's type may have been set since anybody last asked it anything.
+// Which attributes there are depends on the direction, which the user may have set only now.
 iAttribute* tCDIODeviceExpert::queryDeviceAttributePtr(i32 id, tStatus2& status) {
     if (channelExperts.empty())
         return inputAttributes_.getAttributePtr(id, status);

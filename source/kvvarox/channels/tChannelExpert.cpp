@@ -12,8 +12,10 @@ tChannelExpert::tChannelExpert(const tName& name, iTaskFacade* task, iChannelExp
 
 void tChannelExpert::initialize(const tName& name, iTaskFacade* task, iChannelExpert* parent,
                                 tStatus2& status) {
-    if (tryAllocate(&status.code, [&] { name_ = name; }))
-        task_ = task, parent_ = parent;
+    if (!tryAllocate(&status.code, [&] { name_ = name; }))
+        return;
+    task_ = task;
+    parent_ = parent;
 }
 
 void tChannelExpert::setChildChannelExpert(iChannelExpert* child, tStatus2& status) {

@@ -38,9 +38,12 @@ std::span<const tCalLimits> getLimitsOf(const Entry* entry, tStatus2& status) {
 // whether it has replaced one.
 bool replaceByNominal(std::span<f64> polynomial, std::span<const tCalLimits> limits) {
     bool isReplaced = false;
-    for (const u32 i : {kOffsetIndex, kGainIndex})
-        if (!(polynomial[i] >= limits[i].lower && polynomial[i] <= limits[i].upper))
-            polynomial[i] = limits[i].nominal, isReplaced = true;
+    for (const u32 i : {kOffsetIndex, kGainIndex}) {
+        if (polynomial[i] >= limits[i].lower && polynomial[i] <= limits[i].upper)
+            continue;
+        polynomial[i] = limits[i].nominal;
+        isReplaced = true;
+    }
     return isReplaced;
 }
 

@@ -70,7 +70,8 @@ class tInputRouteExpert : public tRouteExpert {
     bool resolveSource(tStatus2& status) const;  // true: the source is the default one
 
     void specifyRouteFromSource(const tName& destination, u32 modifiers, tStatus2& status);
-    // For an owner that knows better what the user's source stands for; that becomes the coerced one.
+    // Routes from `source`, which the owner has found behind the user's source, and makes it the coerced
+    // value.
     void specifyRouteFrom(const tName& source, const tName& destination, u32 modifiers, tStatus2& status);
     void expandSource(tStatus2& status);
 
@@ -79,7 +80,7 @@ class tInputRouteExpert : public tRouteExpert {
     const tPlaceholders placeholders_;
 };
 
-// Such a route with an attribute that can invert the signal: an edge or a level.
+// An input route with an attribute that can invert the signal: an edge or a level.
 class tInvertableInputRouteExpert : public tInputRouteExpert {
   public:
     struct tPolarity {
@@ -99,7 +100,8 @@ class tInvertableInputRouteExpert : public tInputRouteExpert {
     void specifyRoute(const tName& source, const tName& destination, u32 modifiers,
                       tStatus2& status) override;
     void specifyRouteWithPolarity(const tName& destination, tStatus2& status);
-    // The coerced source is only expanded: `source` may be the board's own name for it.
+    // Routes from `source`, which may be the board's own name for the coerced source. That only gets its full
+    // name.
     void specifyRouteFromWithPolarity(const tName& source, const tName& destination, tStatus2& status);
 
   private:

@@ -149,7 +149,7 @@ u32 tBaseAIImmediateTap::readScans(u16* destination, u32 scans, u32 timeout, u32
 
 // Reads one scan in the way that the settings choose. False when it is not whole.
 bool tBaseAIImmediateTap::readOne(u16*& destination, tStatus2& status) {
-    // A scan that has come too late for the last read is this one's.
+    // A scan that came too late for the last read belongs to this one.
     const bool hasCome =
         isScanStarted_ && (keptCount_ > 0 || !fifo_.isEmpty(status, tBaseAIDeviceFIFO::kCountsSingleSample));
     if (settings.isPrimed && !hasCome) {
