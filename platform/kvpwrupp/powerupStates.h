@@ -25,7 +25,7 @@ class iProgPowerupPrim {
 
 using tProgPowerupReservationStrategy = nKvRt100::tExclusiveReservationStrategy;
 
-// Its holder does not stand in the way of reserving the whole device.
+// A pool whose holder does not stand in the way of reserving the whole device.
 template <class Strategy, class Primitive>
 class tGenericResourcePool
     : public nKvRt100::tPool<Primitive*, nKvRt100::tSharedReservationStrategy<

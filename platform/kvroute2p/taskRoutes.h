@@ -28,13 +28,13 @@ class iTerminalUtilities {
                                    nKvDiag100::tStatus2& status) = 0;
 };
 
-// The host is the one whose device names count.
+// Creates the utilities for one host, whose device names count.
 class tTerminalUtilitiesFactory {
   public:
     static std::unique_ptr<iTerminalUtilities> createTerminalUtilities(u32 hostKind,
                                                                        const std::u16string& hostName,
                                                                        nKvDiag100::tStatus2& status);
-    // For the host of this task.
+    // Creates them for the host of this task.
     static std::unique_ptr<iTerminalUtilities> createTerminalUtilities(iPrimitiveSettingsManager& task,
                                                                        nKvDiag100::tStatus2& status);
 };

@@ -107,7 +107,7 @@ class tNumberIdentifier : public tListedIdentifier<tNumberIdentifier> {
     u32 number_ = 0;
 };
 
-// Some lines of a port. Not equal to a descendant's.
+// Some lines of a port. It equals no identifier of a derived class.
 class tMaskedIdentifier : public tListedIdentifier<tMaskedIdentifier> {
   public:
     tMaskedIdentifier() = default;

@@ -20,7 +20,7 @@ class iSoftwareAction {
     virtual const nKvDiag100::tStatus2& getStatus() const = 0;
 };
 
-// The constructors' status collects only their own failure.
+// The `status` of the constructors tells only whether they have failed themselves.
 class tSoftwareActionForIsDoneEvent : public iSoftwareAction {
   public:
     explicit tSoftwareActionForIsDoneEvent(nKvDiag100::tStatus2& status);
@@ -50,7 +50,7 @@ class iSoftwareActionStreamWritable : public virtual nKvBroker100::tObject {
     virtual void unregisterAction(u32 kind, nKvDiag100::tStatus2& status) = 0;
 };
 
-// The end of a run: its error, if it has one, then that it is done. Without a stream nobody is told.
+// Posts the end of a run: its error, if it has one, then that it is done. `stream` may be null.
 void postEnd(iSoftwareActionStreamWritable* stream, const nKvDiag100::tStatus2& result,
              nKvDiag100::tStatus2& status);
 
@@ -67,8 +67,8 @@ class tSoftwareActionStream : public iSoftwareActionStreamWritable {
 
     // 1: got one, 0: time-out (ms).
     u32 waitForEvent(tSoftwareEvent& event, u32 timeout, nKvDiag100::tStatus2& status);
-    // For several threads that wait at once: they take no event, and all wake when another is-done event has
-    // come.
+    // For several threads that wait at once. They take no event: each remembers the count, and all wake when
+    // another is-done event has come.
     u64 countEnds();
     void waitForEndAfter(u64 count, u32 timeout);
     // The owner of a run calls it before it starts one.

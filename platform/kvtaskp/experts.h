@@ -100,7 +100,8 @@ class iChannelExpertScaler : public virtual nKvBroker100::tObject {
                       nKvDiag100::tStatus2& status) = 0;
 };
 
-// Each list is fetched when it is about to run.
+// An expert whose part of the board needs control operations in a task's steps. The task asks for each list
+// when it is about to run it.
 class iControlProviderExpert : public virtual nKvBroker100::tObject {
   public:
     using tAdder = iItemAdder<nKvRt100::tControlOperation>;
@@ -151,7 +152,7 @@ class iChannelNameRegistry {
     virtual void removeName(const tName& name, const tName& channelName, nKvDiag100::tStatus2& status) = 0;
 };
 
-// Both mark digital channel experts.
+// These two classes only mark the experts of digital channels.
 class iChannelExpertMultiAttributeAccessor : public virtual nKvBroker100::tObject {};
 class iAttributeTransaction : public virtual nKvBroker100::tObject {};
 

@@ -16,7 +16,7 @@ tTaskExperts::tExpert* tTaskExperts::provideExpert(const tPhysicalChannelConfigu
             entry->className == level.expertClassName)
             return entry.get();
 
-    // Nothing may fail once the parent knows its child: it can't be told to forget it.
+    // Nothing may fail once the parent knows its child, because a parent cannot be told to forget one.
     std::unique_ptr<tExpert> entry;
     tryAllocate(&status.code, [&] {
         experts_.reserve(experts_.size() + 1);

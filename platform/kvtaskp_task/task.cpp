@@ -198,7 +198,7 @@ void tTask::updatePrimitiveSettings(const nKvRt100::iPrimitiveSettings& block,
     blocks_.update(block, linksChanged != 0, status);
 }
 
-// Without the task's lock: some controls wait for the hardware.
+// Takes no lock of the task, because some controls wait for the hardware.
 void tTask::controlPrimitive(const nKvRt100::tControlOperation& operation,
                              nKvRt100::iControlParameterBlock* in, nKvRt100::iControlParameterBlock* out,
                              tStatus2& status) {

@@ -15,7 +15,7 @@ class iCtrPairFieldWriter {
     virtual void writeFieldLocked(u32 compositeID, u32 value, nKvDiag100::tStatus2& status) = 0;
 };
 
-// One description of a counter serves both: generic fields have an index of 0 to 80.
+// The register fields of both counters. A field has the same index, from 0 to 80, in either.
 class iVCTCtrRegisters {
   public:
     virtual ~iVCTCtrRegisters() = default;

@@ -13,7 +13,7 @@ class tDoneAndErrorEventRegistrar : public iReserver {
   public:
     explicit tDoneAndErrorEventRegistrar(nKvRt100::iRuntimeFacade* const& runtime) : runtime_(runtime) {}
 
-    // Before reserve: asks the runtime for the task's stream.
+    // Asks the runtime for the task's event stream. To be called before reserve.
     void findStream(nKvDiag100::tStatus2& status);
     nKvRt110::iSoftwareActionStreamWritable* getStream() const { return stream_; }
     static constexpr bool kNoErrorEvents = false;

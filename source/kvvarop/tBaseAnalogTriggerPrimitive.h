@@ -22,7 +22,7 @@ class tBaseAnalogTriggerPrimitive {
     void setOption(u32 option, nKvDiag100::tStatus2& status) { change(option_, option, status); }
 
   protected:
-    // For the destructors: a comparator does not outlive its primitive.
+    // Destructors call this, so that no comparator runs on without its primitive.
     void cancel() {
         if (isCommitted_)
             nKvDiag100::runDropped([this](nKvDiag100::tStatus2& own) { uncommit(own); });

@@ -15,7 +15,8 @@ constexpr u32 kChannelSize = 0x100;
 tDeviceWindows::tDeviceWindows(iDevice& node, const tBusRecord& record, tStatus2& status) : node_(node) {
     if (status.code < 0)
         return;
-    // The destructor does not run after an exception.
+    // An exception must not leave the constructor: then the destructor would not run, and nobody would give
+    // the windows back.
     tryAllocate(&status.code, [&] { open(record, status); });
     if (status.code < 0)
         close();

@@ -71,7 +71,7 @@ class tInterruptSource final : public nKvRtkit100::iInterruptHandler,
           source_(std::move(source)),
           secondStage_(syncOpen({.kind = kSyncMutex}, &status.code)) {}
 
-    // For a commit, which may follow another one.
+    // Called by a commit, which may follow another commit: a source that is attached stays so.
     void attachIf(bool isWanted, nKvDiag100::tStatus2& status) {
         if (!isWanted)
             return detach();
@@ -85,8 +85,8 @@ class tInterruptSource final : public nKvRtkit100::iInterruptHandler,
             source_->detach();
     }
 
-    // For a new run. The acknowledge comes first, because what the hardware still asserts is an event of the
-    // last run. Without a handler the source stays off.
+    // Called for a new run. The acknowledge comes first, because what the hardware still asserts is an event
+    // of the last run. Without a handler the source stays off.
     void enable(nKvDiag100::tStatus2& status) {
         source_->acknowledge(status);
         resume(status);
@@ -95,7 +95,7 @@ class tInterruptSource final : public nKvRtkit100::iInterruptHandler,
     bool isAsserted() { return source_->isAsserted(); }
     void acknowledge(nKvDiag100::tStatus2& status) { source_->acknowledge(status); }
 
-    // ISR-safe. For the time between the two stages of one interrupt.
+    // ISR-safe. Switches the source off for the time between the two stages of one interrupt.
     void pause() {
         if (isAttached_)
             source_->disable();

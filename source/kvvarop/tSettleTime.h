@@ -17,7 +17,7 @@ class tSettleTime {
         if (pending_ != 0 && waitFor(pending_, status))
             pending_ = 0;
     }
-    // By the precise timebase, keeping the processor.
+    // Waits by the precise timebase, without giving up the processor.
     void waitPrecisely(nKvDiag100::tStatus2& status) {
         if (status.code >= 0)
             tTimerTimeWasterSpin().sleep(std::exchange(pending_, 0) *

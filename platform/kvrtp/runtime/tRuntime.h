@@ -43,7 +43,7 @@ class tRuntime : public iRuntime, public nKvRt100::iPrimitiveSupervisorMap {
     void endStreamUse(u32 primitiveID, nKvDiag100::tStatus2& status) override;
     tSoftwareActionStream& getSoftwareActionStream() override { return events_; }
 
-    // For the supervisors' facades.
+    // The supervisors' facades call these.
     void abort(nKvDiag100::tStatus2& status);
     bool isAborted() const override { return isAborted_; }
     bool isControlRefused(nKvDiag100::tStatus2& status);

@@ -14,7 +14,8 @@ class iWaiter {
     virtual ~iWaiter() = default;
     virtual bool wait(nKvDiag100::tStatus2& status) = 0;  // true: give up
     virtual void onScanComplete() {}
-    // False: when a wait is over, the scan is on its way, and the reader does not wait again until it has it.
+    // False when a wait ends only with the scan on its way. Then the reader does not wait again until it has
+    // that scan.
     virtual bool isPolling() const { return true; }
     virtual void wake() {}  // ends a wait, from any thread
 };

@@ -58,8 +58,8 @@ void tBaseAO_FIFO::setTimingContext(const tAOTimingRecord& record, iAO_DACWriteS
     dacWrite_ = &dacWrite;
 }
 
-// Without samples for it the first update would show old codes, and all that came later would be one update
-// late, with no error to tell of it.
+// Refuses a start with an empty FIFO. Its first update would show old codes, and all samples would come one
+// update late, with no error to tell of it.
 void tBaseAO_FIFO::startHook(tStatus2& status) {
     if (record_->takesSamplesFromFIFO != 0 && !holdsSamples(status))
         raise(status, kStatusFIFOUnderflow);

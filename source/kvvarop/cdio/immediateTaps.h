@@ -24,7 +24,7 @@ class tCDIOImmediateTap : public Tap, public tDeviceInfoPrimitive {
   public:
     void start(nKvDiag100::tStatus2& status);
     void uncommit(nKvDiag100::tStatus2& status) { this->endLastRun(status); }
-    // For other threads. Until the next start every read or write returns at once.
+    // Any thread may call this. Until the next start every read or write returns at once.
     void requestAbort() { isAborted_ = true; }
     void setDoneObserver(iDoneObserver* observer);
 

@@ -24,7 +24,7 @@ class tCDIOInterrupt {
     void addObserver(iObserver& observer, nKvDiag100::tStatus2& status) { observers_.add(observer, status); }
     void removeObserver(iObserver& observer) { observers_.remove(observer); }
 
-    // For the FIFO's commit, arm, disarm and uncommit.
+    // The FIFO calls these in its commit, arm, disarm and uncommit.
     void attach(nKvDiag100::tStatus2& status);
     void enable(nKvDiag100::tStatus2& status);
     void disable();

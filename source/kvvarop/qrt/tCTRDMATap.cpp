@@ -14,7 +14,7 @@ constexpr tBoardField kCounterChannels[] = {kCounter0DMAChannel, kCounter1DMACha
 
 }  // namespace
 
-// Both counters share both registers: the one group serves for the two.
+// The two counters share both registers, which have one group.
 void tCTRDMATap::enable(u32 counter, u32 dmaChannel, u32 useSelector, tStatus2& status) {
     if (status.code < 0 || counter >= isEnabled_.size())
         return;

@@ -17,12 +17,13 @@ tCDIOInterruptTapWords toWords(const tCDIOInterruptTapSettings<Block>& settings)
 }  // namespace
 
 void tBaseCDIDMATapSupervisor::applySettings(tBaseCDIDMATap& tap, tStatus2& status) {
-    tap.setWords({.sampleMode = settings_.finite}, status);
+    tap.setWords({.sampleMode = settings_.sampleMode}, status);
 }
 
 void tBaseCDODMATapSupervisor::applySettings(tBaseCDODMATap& tap, tStatus2& status) {
-    tap.setWords({.sampleMode = settings_.finite, .totalSamples = static_cast<u32>(settings_.sampleCount)},
-                 status);
+    tap.setWords(
+        {.sampleMode = settings_.sampleMode, .totalSamples = static_cast<u32>(settings_.sampleCount)},
+        status);
 }
 
 void tBaseCDIInterruptTapSupervisor::applySettings(tBaseCDIInterruptTap& tap, tStatus2&) {

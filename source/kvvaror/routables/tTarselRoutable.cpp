@@ -66,7 +66,7 @@ void tTarselRoutableWrapperFor37PinSylvar::setRoutingAttribute(u32 id, u32 value
         boardMap_.writeRegister(kFixedOutputControl, value, &status);
         return;
     }
-    // These lines can't become inputs.
+    // PFI6 to PFI9 cannot become inputs.
     const bool isFixedOutput = field.id == static_cast<u32>(kPFIDirection) &&
                                field.field >= kFirstFixedDirection && field.field <= kLastFixedDirection;
     if (!isFixedOutput || value != 0)

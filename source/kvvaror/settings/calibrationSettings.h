@@ -31,7 +31,7 @@ struct tEEPROMSettings : tSettingsBlock<tEEPROMSettings> {
     static auto listFields(auto& r) { return fields(r.primitiveId, r.eepromSetting); }
 };
 
-// For the manager that serves another host.
+// The block of the calibration manager that serves an application on another host.
 struct tRemotingCalibrationManagerSettings : tSettingsBlock<tRemotingCalibrationManagerSettings> {
     u32 productID = 0;  // carried, the manager asks the driver
     nKvBroker100::tGUID deviceGUID;

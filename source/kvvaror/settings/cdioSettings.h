@@ -26,13 +26,13 @@ struct tCDIODMATapSettings : tSettingsBlock<Block> {
     nKvRt100::tGeneralIdentifier primitiveId;
     u32 dmaChannelSupervisorId = kNoPrimitiveID;
     u32 transferCoordinatorSupervisorId = kNoPrimitiveID;
-    tCDIOSampleMode finite = tCDIOSampleMode::kContinuous;
+    tCDIOSampleMode sampleMode = tCDIOSampleMode::kContinuous;
     nKvRt100::tGeneralIdentifier auxiliaryId;
 };
 struct tCDIDMATapSettings : tCDIODMATapSettings<tCDIDMATapSettings> {
     static auto listFields(auto& r) {
-        return fields(r.primitiveId, r.dmaChannelSupervisorId, r.transferCoordinatorSupervisorId, r.finite,
-                      r.auxiliaryId);
+        return fields(r.primitiveId, r.dmaChannelSupervisorId, r.transferCoordinatorSupervisorId,
+                      r.sampleMode, r.auxiliaryId);
     }
 };
 struct tCDODMATapSettings : tCDIODMATapSettings<tCDODMATapSettings> {
@@ -40,8 +40,8 @@ struct tCDODMATapSettings : tCDIODMATapSettings<tCDODMATapSettings> {
     i32 fifoRequestCount = 0;
 
     static auto listFields(auto& r) {
-        return fields(r.primitiveId, r.dmaChannelSupervisorId, r.transferCoordinatorSupervisorId, r.finite,
-                      r.sampleCount, r.fifoRequestCount, r.auxiliaryId);
+        return fields(r.primitiveId, r.dmaChannelSupervisorId, r.transferCoordinatorSupervisorId,
+                      r.sampleMode, r.sampleCount, r.fifoRequestCount, r.auxiliaryId);
     }
 };
 

@@ -43,7 +43,7 @@ bool isAODataRequested(tDispatcher&, u32 word) {
     return kAODataRequest.extract(word) != 0 && !isFull;
 }
 
-// For a status bit that does not stand in the status word of its group.
+// Reads a status bit that does not stand in the status word of its group.
 template <tField Field>
 bool isAssertedNow(tDispatcher& dispatcher, u32) {
     return dispatcher.getMap().readField(Field, nullptr) != 0;

@@ -105,7 +105,8 @@ class tTarselInterruptDispatcher : public tBusDispatcher<kTarselSourceCount> {
     u32 serviceChangeDetection();
 
     [[gnu::always_inline]] u32 serve(const tRow& row, u32 word) {
-        // A bit of the word is looked at first, being at hand; other conditions may need a register.
+        // The status word has been read already, so its bit is looked at before anything that may need a
+        // register.
         if (row.isAsserted == nullptr && row.asserted.extract(word) == 0)
             return kNotItsEvent;
         if (!isSwitchedOn(row, word) || !isAsserted(row, word))

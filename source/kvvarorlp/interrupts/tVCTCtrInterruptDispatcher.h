@@ -39,9 +39,9 @@ class tVCTCtrInterruptDispatcher : public nSylRLP100::tTwoStageDispatcher<4>, pu
     u32 handlePrimary(u32 counter);
     void handleSecondary() { runSecondaryStage(); }
 
-    // For chips whose counters enable their interrupts themselves.
+    // Writes the enable bits of counters that have their own. For other chips a derived class overrides it.
     void switchSource(u32 source, bool on, nKvDiag100::tStatus2& status) override;
-    // For a switchSource that replaces this one.
+    // An overriding switchSource calls this.
     void noteSwitched(u32 source, bool on) { isEnabled_[source] = on; }
 
   private:

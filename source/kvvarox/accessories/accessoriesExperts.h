@@ -33,7 +33,7 @@ class tAccessoriesChannelExpert final : public tChannelExpert,
     u32 isExpressionChanged_ = 0;
 };
 
-// Its device is the accessory's entry on a board.
+// The device expert of such an accessory. It is initialised with the accessory's entry on a board.
 class tAccessoriesDeviceExpert final : public tChainedDeviceExpert {
   public:
     void initialize(iTaskFacade* task, IkelmObjectEZPtr device, tStatus2& status) override;

@@ -17,7 +17,7 @@ constexpr std::array<u32, N> repeatPins(std::span<const u32> pins) {
     return all;
 }
 
-// Beyond the first 16 inputs all share one ground.
+// The inputs behind the first 16 share one ground.
 template <std::size_t N>
 constexpr std::array<u32, N> extendPins(std::span<const u32> first, u32 shared) {
     std::array<u32, N> all = repeatPins<N>(first);

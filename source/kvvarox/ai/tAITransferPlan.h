@@ -35,7 +35,7 @@ class tAITransferPlan {
     tAITransferPlan(const tAIBoard& device, tAIDeviceAttributes& attributes, const tAITiming& timing,
                     const tAIDigitizerResult& channels);
 
-    // In this order: the size of a scan depends on the mechanism.
+    // To be called in this order, because the size of a scan depends on the mechanism.
     void chooseMechanism(tStatus2& status);
     void chooseDetails(u32 bytesPerScan, tStatus2& status);
 

@@ -23,7 +23,7 @@ class tAOTransferPlan {
     tAOTransferPlan(const tAOBoard& device, tAODeviceAttributes& attributes, const tAOTiming& timing,
                     const tAOSharedValues& channels, u32 channelCount);
 
-    // In this order, with the timing analysis between the first two.
+    // To be called in this order, with the timing analysis between the first two.
     void sizeBuffers(tStatus2& status);
     void chooseMechanism(tStatus2& status);
     void completeTimingRecord(nSylP100::tAOTimingRecord& record) const;  // all but its channels

@@ -131,7 +131,7 @@ u32 tCDIOStreamSettingsBuilder<Parts>::compileDMAPath(tStatus2& status) {
     configuration.set(kDMABytesPerTransfer, sampleSize, status);
     configuration.set(kDMAAttribute3, kDMAAttribute3Value, status);
     configuration.set(kDMABytesPerCount, sampleSize, status);
-    dmaTap_.settings.finite = toSampleMode(plan);
+    dmaTap_.settings.sampleMode = toSampleMode(plan);
     completeDMAPath(configuration, status);
 
     paths_.dma->setDMAConfiguration(configuration, status);
@@ -286,8 +286,8 @@ void tCDIOOutputStreamSettingsBuilder::completeDMAPath(nKvBufD100::tDMAConfigPar
 
     nSylR100::tCDODMATapSettings& tap = dmaTap_.settings;
     if (isResident(status))
-        tap.finite = tCDIOSampleMode::kResident;
-    const bool isCounted = plan.isFinite() || tap.finite == tCDIOSampleMode::kResident;
+        tap.sampleMode = tCDIOSampleMode::kResident;
+    const bool isCounted = plan.isFinite() || tap.sampleMode == tCDIOSampleMode::kResident;
     tap.sampleCount = static_cast<i32>(isCounted ? total : 0);
     tap.fifoRequestCount =
         static_cast<i32>(isCounted ? board_->getRequestSize(getTransfer().condition.value) : 0);

@@ -73,7 +73,7 @@ class tCDIODeviceExpert : public tVaroDigDeviceExpert,
     void keepStreamBuilder(bool isTimed, tStatus2& status);
     void routeClock(tStatus2& status);
 
-    // In cdioAnalysis.cpp. They leave their results in the device node.
+    // The analysis, which stands in cdioAnalysis.cpp and leaves its results in the device node.
     bool isOutput() const { return channelGroup->isOutput() != 0; }
     tDirection& getDirection() { return isOutput() ? output_ : input_; }
     tCDIOTransfer& getTransfer() { return node_->transfers[isOutput()]; }

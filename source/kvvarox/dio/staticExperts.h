@@ -39,7 +39,7 @@ class tVaroDigDeviceCapabilities : public tDigDeviceCapabilities {
     const nSylRLP100::tBoardDescriptor* board_ = nullptr;
 };
 
-// Each port runs under the supervisor that its record names.
+// Has each port run under the supervisor that its record names.
 class tVaroDigSettingsBuilder : public nKvDigX100::tImmedDigSettingsBuilder {
   protected:
     std::string _populateIDAndAdditionalSettings(nKvDigR110::tImmedDigSettings& settings,
@@ -59,7 +59,7 @@ class tVaroDigDeviceExpert : public nKvDigX100::tDigDeviceExpert {
         tStatus2& status) override;  // kStatusLineCannotDrive for an output on a line that cannot drive
 };
 
-// For lines that always drive.
+// A channel of lines that always drive.
 class tNonTristatingDigChannelExpert : public tDigChannelExpert {
   protected:
     void _setTristateDefaultAndRange(tAttribute<u32>& tristate, tStatus2& status) override;

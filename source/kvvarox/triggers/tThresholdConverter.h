@@ -10,7 +10,7 @@ namespace nSylX100 {
 // writes what these achieve back into the attributes.
 class tThresholdConverter {
   public:
-    // As the comparator sees it: in codes, which may fall where the user's units rise.
+    // A level or window as the comparator sees it: in codes, which may fall where the user's units rise.
     struct tLevelCodes {
         bool isAbove = true;
         u16 level = 0, hysteresis = 0;

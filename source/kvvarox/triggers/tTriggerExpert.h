@@ -106,7 +106,7 @@ class tTriggerExpert : public iTriggerAttributeDescriptionSetter {
                                       &windowCoupling_}};
 };
 
-// One class serves them all; its sensitivity says which it is.
+// One class serves all kinds of triggers; its tTriggerSensitivity says how they differ.
 using tEdgeTriggerExpert = tTriggerExpert;
 using tLevelTriggerExpert = tTriggerExpert;
 using tAnalogEdgeTriggerExpert = tTriggerExpert;

@@ -244,7 +244,7 @@ i32 tCorrelatedTask::fileTap() {
     const auto fileDMATap = [&](auto& tap) {
         tap.dmaChannelSupervisorId = kChannel;
         tap.transferCoordinatorSupervisorId = kCoordinator;
-        tap.finite = mode;
+        tap.sampleMode = mode;
         return fileOwn(kTap, tap, "DMATap");
     };
     const auto fileInterruptTap = [&](auto& tap) {

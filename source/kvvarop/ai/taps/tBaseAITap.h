@@ -44,7 +44,7 @@ class tBaseAITap {
     virtual void onAttach(nKvDiag100::tStatus2&) {}
     virtual void onCommit(nKvDiag100::tStatus2&) {}
     virtual void onArm(nKvDiag100::tStatus2&) {}
-    // Each of these gets a clean status.
+    // The steps down get a clean status, whatever has failed before.
     virtual void onDisarm(nKvDiag100::tStatus2&) {}
     virtual void onUncommit(nKvDiag100::tStatus2&) {}
     virtual void onDetach(nKvDiag100::tStatus2&) {}

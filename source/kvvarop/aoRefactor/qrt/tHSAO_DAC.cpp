@@ -27,7 +27,8 @@ void tHSAO_DAC::commit(tStatus2& status) {
     undoOnError(status, [this](tStatus2& own) { uncommit(own); });
 }
 
-// An output that stayed timed would show the code that waits in it at the first update of another task.
+// Takes the output out of the timed ones. Otherwise the first update of another task would show the code that
+// waits in this DAC.
 void tHSAO_DAC::uncommit(tStatus2& status) {
     runMerged(status, [this](tStatus2& own) {
         tMemMappedHSAO& block = *maps_.highSpeedAO;
@@ -52,7 +53,8 @@ void tHSAO_DAC::setGlobalControl(bool on, tStatus2& status) {
     block.synchronize(&status);
 }
 
-// All is translated before anything is set: a refused record leaves the voltage at the pin alone.
+// Translates the whole record before it sets anything, so that a refused record leaves the voltage at the pin
+// alone.
 void tHSAO_DAC::programChannel(tStatus2& status) {
     const u32 polarity = nTranslators::kDACPolarity(settings_.polarity, status);
     const u32 option = nTranslators::kHSDACOption(settings_.reserved, status);

@@ -60,7 +60,8 @@ void tTarselAORefactorDAC::setGlobalControl(bool on, tStatus2& status) {
     map_.synchronize(&status);
 }
 
-// All is translated before anything is set: a refused record leaves the voltage at the pin alone.
+// Translates the whole record before it sets anything, so that a refused record leaves the voltage at the pin
+// alone.
 void tTarselAORefactorDAC::programChannel(tStatus2& status) {
     const u32 isTimed = nTranslators::kTarselDACUpdateMode(settings_.updateMode, status);
     const u32 polarity = nTranslators::kDACPolarity(settings_.polarity, status);

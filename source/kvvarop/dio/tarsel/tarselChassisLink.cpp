@@ -74,7 +74,7 @@ void tTarselCommRoutingPrim::reserveLines(tStatus2& status) {
     holdsLines_ = status.code >= 0;
 }
 
-// When the reservers are gone, the device is being deleted, and its reservations with it.
+// Without reservers there is nothing to release: the device is being deleted, and its reservations with it.
 void tTarselCommRoutingPrim::releaseLines(tStatus2& status) {
     holdsLines_ = false;
     if (portReserver_ != nullptr)

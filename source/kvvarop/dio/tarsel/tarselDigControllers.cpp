@@ -196,7 +196,7 @@ void tTarselSylvarFixedOutputDigController::applyPowerUpState(std::span<const tP
     isOutputWaiting_ = false;
 }
 
-// All four have one switch.
+// The four outputs have one switch.
 void tTarselSylvarFixedOutputDigController::switchDrivers(bool on, tStatus2& status) {
     const tGroupGuard guard(board_, kFixedOutputGroup, &status);
     board_.writeField(kFixedOutputsDrive, on, &status);

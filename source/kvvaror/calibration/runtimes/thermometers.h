@@ -64,7 +64,7 @@ class tLM50CalibrationTemperature final : public virtual nKvCalMgr100::iCalibrat
                                          bool isSimulated = false)
         : target_(std::move(target)), scalar_(scalar), isSimulated_(isSimulated) {}
 
-    // For a caller that holds the inputs itself.
+    // A caller that holds the inputs itself lends them to the sensor.
     void attachAIRuntimeManager(iAIRuntimeManager& inputs) { attached_ = &inputs; }
     void detachAIRuntimeManager() { attached_ = nullptr; }
 

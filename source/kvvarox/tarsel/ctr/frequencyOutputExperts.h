@@ -9,7 +9,7 @@
 // attributes of all three experts stand in the device expert's manager.
 namespace nSylX100 {
 
-// Only a view on the manager; without one it has no attributes.
+// The timing expert is only a view on the attribute manager. Without a manager it has no attributes.
 class tTarselFREQOUTTimingExpert : public nKvExpert200::iTimingExpert {
   public:
     void initialize(tTarselCtrAttributeManager* manager) { manager_ = manager; }
@@ -45,7 +45,7 @@ class tTarselFREQOUTChannelExpert final : public tChannelExpert {
     tSettingsManager<nSylR100::tTarselFREQOUTPrimitiveSettings> output_;
 };
 
-// It has one channel, and without it nothing to compile or control.
+// The device has one channel. Without it there is nothing to compile or control.
 class tTarselFREQOUTDeviceExpert : public nKvExpert200::iDeviceExpert,
                                    public nKvExpert200::iControlProviderExpert {
   public:
