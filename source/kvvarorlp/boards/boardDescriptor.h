@@ -128,8 +128,8 @@ struct tAICurrentMode {
 };
 struct tAIResistanceMode {
     tVoltageSpan limits;
-    std::span<const i32> configurations;                   // allowed values of kAIResistanceConfiguration
-    std::span<const i32> currentExcitationConfigurations;  // likewise, for kAIUsage10301
+    std::span<const i32> configurations;         // allowed values of kAIResistanceConfiguration
+    std::span<const i32> configurationsOf10301;  // likewise, where the measurement type is kAIUsage10301
 };
 struct tAIBridgeMode {
     bool isQuarterBridgeUnlimited;  // a quarter bridge has resistance ranges and no limits

@@ -304,8 +304,7 @@ TEST_F(MadeUpBoard, HasRangesOfEveryUnit) {
     expect(kDeviceAIResistanceRanges, tReals{0, 400});
     expect(kDeviceAIBridgeRanges, tReals{-0.025, 0.025});
 
-    const tAIResistanceMode resistance{
-        .limits = {350, 1}, .configurations = {}, .currentExcitationConfigurations = {}};
+    const tAIResistanceMode resistance{.limits = {350, 1}, .configurations = {}, .configurationsOf10301 = {}};
     tAICurrentMode current{.resistance = 5, .limits = {0.5, -2}};
     frontEnd.resistance = &resistance;
     frontEnd.current = &current;

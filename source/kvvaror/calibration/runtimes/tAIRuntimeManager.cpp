@@ -86,6 +86,7 @@ void tAIRuntimeManager::tBlocks::describePath(const nSylRLP100::tAIRecord& input
 
 void tAIRuntimeManager::tBlocks::describeDMA(const tCalibrationTarget& target, tStatus2& status) {
     constexpr u32 kSharedAccessor = 3, kCalibrationCoordinator = 5;
+    // The framework finds the buffer by this given name, which no class here has.
     const std::string updater = "nOstR100::tAIRuntimeManager::" + target.deviceGUID.toString();
     stream.setAccessorDeployment(kSharedAccessor, status);
     stream.setBufferUpdaterDispatcherName(updater, status);

@@ -48,7 +48,7 @@ i32 tAIResistanceSubExpert::getCode(const nSylRLP100::tAIResistanceMode& mode, i
     if (measurementType != kMeasureResistance && measurementType != kAIUsage10301)
         raise(status, kStatusInconsistent);
     const std::span<const i32> allowed =
-        measurementType == kMeasureResistance ? mode.configurations : mode.currentExcitationConfigurations;
+        measurementType == kMeasureResistance ? mode.configurations : mode.configurationsOf10301;
     const i32 value = configuration_.getCoercedValue();
     if (std::ranges::count(allowed, value) == 0)
         raise(status, kStatusValueOutOfRange,
