@@ -110,7 +110,7 @@ TEST(Steps, AFailureTakesBackWhatWasDoneLastFirst) {
 }
 
 // The dispatcher has its snapshot before the disarm, and comes to the handler after it.
-TEST(Observers, ALateDeferredStageBringsNothingOfAnEndedRun) {
+TEST(Observers, ALateSecondaryStageBringsNothingOfAnEndedRun) {
     struct tSource final : nSylP100::iInterruptSource {
         void attach(nKvRtkit100::iInterruptHandler& first, nKvRtkit100::iSecondaryInterruptHandler& second,
                     tStatus2&) override {

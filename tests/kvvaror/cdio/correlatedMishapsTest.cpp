@@ -405,7 +405,7 @@ TEST_F(Correlated, AStopEndsAReadThatWaitsOnDemand) {
 
 // The FIFO runs empty, or a fault comes, at the moment of the stop: worker, secondary stage and task all go
 // for the end.
-TEST_F(Correlated, AStopMeetsThePollAndTheDeferredStage) {
+TEST_F(Correlated, AStopMeetsThePollAndTheSecondaryStage) {
     const tBytes pattern = makePattern(2);
     for (const tWay way : {kByDMA, kByInterruptAtHalf, kOnDemand}) {
         tCorrelatedTask output(kDevice, {.isOutput = true, .way = way, .total = 2, .bufferSize = 2});
