@@ -305,8 +305,9 @@ void tTask::waitForNextSampleClock(f64 seconds, u32& late, tStatus2& status) {
     constexpr f64 kLongest = 1e9;  // seconds; a negative time has no limit, or is refused below
     const u64 begin = tPlatformClock::now();
     const bool isFinite = seconds >= 0 && seconds < kLongest;
-    const tTimedLockGuard turn(clockWaits_,
-                               isFinite ? begin + static_cast<u64>(seconds * 1e9) : tPlatformClock::kNever);
+    const tTimedLockGuard turn(clockWaits_, [&] {
+        return isFinite ? begin + static_cast<u64>(seconds * 1e9) : tPlatformClock::kNever;
+    });
     if (isFinite)  // whole milliseconds, so that an undisturbed wait keeps its time-out
         seconds = std::max(seconds - (tPlatformClock::now() - begin) / 1'000'000 / 1e3, 0.0);
     tStatus2 own;

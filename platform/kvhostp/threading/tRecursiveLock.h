@@ -35,10 +35,13 @@ class tRecursiveLockGuard {
     tRecursiveLock& lock_;
 };
 
-// Holds it for a scope if it is the caller's before the deadline.
+// Holds a lock for a scope if it is the caller's before the deadline. `getDeadline` is asked only if the lock
+// is not free, so that a free one costs no look at the clock.
 class tTimedLockGuard {
   public:
-    tTimedLockGuard(tRecursiveLock& lock, u64 deadline) : lock_(lock), isHeld_(lock.take(deadline)) {}
+    template <class GetDeadline>
+    tTimedLockGuard(tRecursiveLock& lock, GetDeadline getDeadline)
+        : lock_(lock), isHeld_(lock.tryTake() || lock.take(getDeadline())) {}
     ~tTimedLockGuard() {
         if (isHeld_)
             lock_.giveBack();
