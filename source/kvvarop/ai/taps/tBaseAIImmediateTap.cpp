@@ -216,9 +216,11 @@ u32 tBaseAIImmediateTap::awaitScans(u16*& destination, u32 scans, tStatus2& stat
 // Answers whether a cancel ends the read. When scans are missing because the run has ended, the status says
 // so.
 bool tBaseAIImmediateTap::endsCancelled(bool isShort, tStatus2& status) const {
-    if (isCancelled_ && isShort && !engine_.isRunning())
+    if (!isCancelled_)  // asked once, because the cancel may come right behind
+        return false;
+    if (isShort && !engine_.isRunning())
         nSylRLP100::raiseWithDevice(status, kStatusRunHasEnded, device_);
-    return isCancelled_;
+    return true;
 }
 
 // ---- Taking what is there, without a wait
