@@ -149,12 +149,11 @@ u32 tBaseAIImmediateTap::readScans(u16* destination, u32 scans, u32 timeout, u32
 
 // Reads one scan in the way that the settings choose. False when it is not whole.
 bool tBaseAIImmediateTap::readOne(u16*& destination, tStatus2& status) {
-    // A scan that came too late for the last read belongs to this one.
-    const bool hasCome =
-        isScanStarted_ && (keptCount_ > 0 || !fifo_.isEmpty(status, tBaseAIDeviceFIFO::kCountsSingleSample));
-    if (settings.isPrimed && !hasCome) {
-        isScanStarted_ = true;
+    // A scan that comes too late for the last read belongs to this one. To start another before it is there
+    // would be an overrun.
+    if (settings.isPrimed && !isScanStarted_) {
         engine_.startNextRecord(hasRecordEnded_, status);
+        isScanStarted_ = status.code >= 0;
     }
     const bool isExempt = countedReads_ <= settings.backlogGraceReads;
     if (settings.isCounted && isExempt)
