@@ -78,23 +78,23 @@ TEST_P(EveryModel, RunsWithEachMechanismAndCouplingAndAtItsSlowestRate) {
     EXPECT_EQ(read(*task, 2).size(), 2u);
 }
 
-// The input rises by a step with each scan, so the volts tell which scan a read has brought.
 // A read on demand that does not wait leaves its scan under way, and the next one finds it.
 TEST_P(EveryModel, ReadsOnDemandWithoutWaiting) {
     useInputs(1, 1000);
     set(kSampleTimingType, kOnDemand);
     board.setInput(0, 1.0);
     for (u32 reads = 0; reads < 100; ++reads) {
-        f64 volts = 1;
+        f64 volts = 0;
         tStatus2 own;
         const u32 count = task->read(&volts, 1, 0, own);
         ASSERT_EQ(own.code, count == 1 ? 0 : kStatusTimeout) << reads;
-        ASSERT_NEAR(volts, 1, 0.01);
+        ASSERT_NEAR(volts, count, 0.01);
     }
     EXPECT_EQ(read(*task, 1).size(), 1u);
     task->stop(status);
 }
 
+// The input rises by a step with each scan, so the volts tell which scan a read has brought.
 TEST_P(EveryModel, ReadsSinglePointsAndCatchesUpAfterALateBus) {
     constexpr f64 kStep = 0.1;
     constexpr u32 kStalledScan = 3;

@@ -282,6 +282,7 @@ template <class Chip>
 void tAITimingEngine<Chip>::arm(nKvDiag100::tStatus2& status) {
     if (status.code < 0)
         return;
+    failure_ = 0;
     armTimedLoop(status);
     const bool convertsExternally = settings_.convertsExternally();
     const bool isClocked = settings_.timingMode == tAITimingMode::kSampleClocked;

@@ -95,6 +95,12 @@ class tBaseAITimingControllerPrimitive {
     void handleRecordEnd(nKvDiag100::tStatus2& status);
     // ISR-safe. Stops the engine at once.
     virtual void hammerStop(nKvDiag100::tStatus2& status) = 0;
+    // ISR-safe. Stops the engine because the run has failed with this code.
+    void fail(i32 code, nKvDiag100::tStatus2& status) {
+        failure_ = code;
+        hammerStop(status);
+    }
+    i32 getFailure() const { return failure_; }  // of the run since arm, else 0
     virtual void disarm(nKvDiag100::tStatus2& status) = 0;
     virtual void uncommit(nKvDiag100::tStatus2& status) = 0;
     // Loads the counters again. After a run that was cut off they still hold what was left of it.
@@ -189,6 +195,7 @@ class tBaseAITimingControllerPrimitive {
     tPrimitiveState state_;
     tSettings settings_;
     bool isHardwareProgrammed_ = true;
+    std::atomic<i32> failure_ = 0;
 
   private:
     // Wakes the framework's timed loop at the start or the end of each scan.

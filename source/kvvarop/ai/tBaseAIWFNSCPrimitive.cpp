@@ -1,5 +1,7 @@
 #include "kvvarop/ai/tBaseAIWFNSCPrimitive.h"
 
+#include <algorithm>
+
 #include "kvhostp/timebase.h"
 
 namespace nSylP100 {
@@ -95,13 +97,18 @@ void tBaseAIWFNSCPrimitive::pollSampleStart(tStatus2& status) {
         if (looks == kQuickLooks) {
             deadline_.reset();
             deadline_.startIfFinite(&status.code);
-        } else if (looks > kQuickLooks && deadline_.isExpired(&status.code)) {
-            raise(status, kStatusTimeout);
+        } else if (looks > kQuickLooks) {
+            if (const i32 failure = engine_.getFailure())
+                raise(status, failure);
+            else if (deadline_.isExpired(&status.code))
+                raise(status, kStatusTimeout);
         }
     }
 }
 
+// The failure of a run signals no event, so the waiter looks for one now and then.
 void tBaseAIWFNSCPrimitive::waitEvent(tStatus2& status) {
+    constexpr u32 kLongestSleep = 100;  // milliseconds
     if (waitsDone_ == 0)
         engine_.enableSampleStartInterrupt(status);
     const u32 clocks = clocks_;
@@ -111,7 +118,10 @@ void tBaseAIWFNSCPrimitive::waitEvent(tStatus2& status) {
         deadline_.reset();
         deadline_.startIfFinite(&status.code);
         while (clocks_ == clocks && !isStopRequested_ && status.code >= 0) {
-            if (clockEvent_->wait(deadline_.waitTimeout(&status.code), nullptr) == 0)
+            const u32 left = deadline_.waitTimeout(&status.code);
+            if (const i32 failure = engine_.getFailure())
+                raise(status, failure);
+            else if (clockEvent_->wait(std::min(left, kLongestSleep), nullptr) == 0 && left <= kLongestSleep)
                 raise(status, kStatusTimeout);
         }
         if (clocks_ != clocks)

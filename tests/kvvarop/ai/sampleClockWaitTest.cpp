@@ -62,6 +62,10 @@ TEST_P(SampleClockWait, EndsWithoutAClock) {
     wait.setTimeout(50, status);
     EXPECT_NEAR(time(), 50000, 1000);
     EXPECT_EQ(takeCode(), kStatusTimeout);
+    wait.setTimeout(tDeadline::kNever, status);
+    ai.engine->fail(kStatusFIFOOverflow, status);
+    EXPECT_LT(time(), 20u);
+    EXPECT_EQ(takeCode(), kStatusFIFOOverflow);
     wait.requestStop();
     EXPECT_LT(time(), 20u);
     EXPECT_EQ(takeCode(), 0);
