@@ -301,12 +301,11 @@ TEST_P(EveryModel, RunsOnTheTimebaseOfAnotherBoardAndOffersItsOwn) {
     if (model.isNewer)
         set(kReferenceClockSource, u"OnboardClock");
     set(model.isNewer ? kReferenceClockDestinations : kMasterTimebaseDestinations, tNames{widen(line.name)});
-    task->start(status);
+    EXPECT_EQ(read(*task).size(), kCount) << describe();
     EXPECT_EQ(board.getLineClock(line.lines, line.number), period);
-    takePulses(line);
+    takePulses(line);  // behind the record, when no other thread moves the time
     time.advance(10 * kMicrosecond);
     EXPECT_EQ(takePulses(line), model.isNewer ? 100u : 0u);  // 20 MHz comes as no pulses
-    EXPECT_EQ(read(*task).size(), kCount) << describe();
     task.reset();
     EXPECT_EQ(board.getLineClock(line.lines, line.number), 0u);
 }
