@@ -1,5 +1,8 @@
 #pragma once
 
+#include <algorithm>
+#include <atomic>
+
 #include "kvhostp/iBus.h"
 #include "kvvarop/ai/aiModes.h"
 #include "kvvarop/tInterruptSource.h"
@@ -95,9 +98,10 @@ class tBaseAITimingControllerPrimitive {
     void handleRecordEnd(nKvDiag100::tStatus2& status);
     // ISR-safe. Stops the engine at once.
     virtual void hammerStop(nKvDiag100::tStatus2& status) = 0;
-    // ISR-safe. Stops the engine because the run has failed with this code.
-    void fail(i32 code, nKvDiag100::tStatus2& status) {
-        failure_ = code;
+    // ISR-safe. Stops the engine at the end of a run. If the run's code is an error, those who wait for the
+    // sample clock get it too.
+    void stopWith(i32 code, nKvDiag100::tStatus2& status) {
+        failure_ = std::min(code, 0);
         hammerStop(status);
     }
     i32 getFailure() const { return failure_; }  // of the run since arm, else 0

@@ -63,7 +63,7 @@ TEST_P(SampleClockWait, EndsWithoutAClock) {
     EXPECT_NEAR(time(), 50000, 1000);
     EXPECT_EQ(takeCode(), kStatusTimeout);
     wait.setTimeout(tDeadline::kNever, status);
-    ai.engine->fail(kStatusFIFOOverflow, status);
+    ai.engine->stopWith(kStatusFIFOOverflow, status);
     EXPECT_LT(time(), 20u);
     EXPECT_EQ(takeCode(), kStatusFIFOOverflow);
     wait.requestStop();

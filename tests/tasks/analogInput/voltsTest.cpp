@@ -242,6 +242,25 @@ TEST_P(SinglePoint, ALoopGetsOneScanForEachClock) {
     }
 }
 
+// Nobody reads, so the ring fills, then the FIFO.
+TEST_P(SinglePoint, AWaitForTheClockEndsWithTheErrorOfTheRun) {
+    set(kAITransferMechanism, kDMA);
+    setClock(50'000);
+    set(kSampleMode, kHardwareTimedSinglePoint);
+    for (const i32 clockWait : {kWaitBlocking, kWaitPoll}) {
+        set(kNextSampleClockWaitMode, clockWait);
+        task->start(status);
+        ASSERT_EQ(status.code, 0) << describe();
+        for (u32 late = 0; status.code >= 0;)
+            task->waitForNextSampleClock(-1, late, status);
+        EXPECT_EQ(takeCode(), kStatusOverwritten);
+        EXPECT_TRUE(readRaw(1).empty());
+        EXPECT_EQ(takeCode(), kStatusOverwritten);
+        task->stop(status);
+        takeCode();
+    }
+}
+
 // The abort resets the DMA channel, whose address then lies outside the scan that the reader waits for.
 TEST_P(SinglePoint, AnAbortGivesAPollingReaderNoScanThatNeverCame) {
     set(kAITransferMechanism, kDMA);

@@ -243,7 +243,7 @@ void tBaseAIImmediateDMATap::reportEnd(const tStatus2& given, tStatus2& status) 
     } else {
         ring_.end(result.code);  // before the reset: a reader would take the reset address for progress
         runMerged(status, [this](tStatus2& own) { resetChannelRegisters(own); });
-        runMerged(status, [this](tStatus2& own) { engine_.hammerStop(own); });
+        runMerged(status, [&](tStatus2& own) { engine_.stopWith(result.code, own); });
     }
     wakeReader();
     nKvRt110::postEnd(eventSink_, result, status);

@@ -30,7 +30,7 @@ void tBaseAIRunTap::reportLoss(i32 code, tStatus2& status) {
 
 void tBaseAIRunTap::endRun(const tStatus2& result, tStatus2& status) {
     if (result.code < 0)
-        nSylRLP100::runMerged(status, [&](tStatus2& own) { engine_.fail(result.code, own); });
+        nSylRLP100::runMerged(status, [&](tStatus2& own) { engine_.hammerStop(own); });
     if (!takeEnd())
         return;
     tStatus2 end = result;
