@@ -54,14 +54,11 @@ tAppended<Member> appended(Member& member) {
 }
 
 template <class Record>
-concept iFieldListed = requires(Record& record) {
-    Record::listFields(record);
-};
+concept iFieldListed = requires(Record& record) { Record::listFields(record); };
 
 template <class Value>
-concept iSelfWriting = requires(const Value& value, iObjectWriter& writer, i32* code) {
-    value.writeExternal(writer, code);
-};
+concept iSelfWriting =
+    requires(const Value& value, iObjectWriter& writer, i32* code) { value.writeExternal(writer, code); };
 
 template <class Record>
 void writeFields(const Record& record, iObjectWriter& writer, i32* code);
@@ -97,7 +94,7 @@ inline void writeValue(const tHostTimeAbsolute& value, iObjectWriter& writer, i3
         writer.writeU32(*word, code);
 }
 template <class Value>
-requires std::is_enum_v<Value>
+    requires std::is_enum_v<Value>
 void writeValue(Value value, iObjectWriter& writer, i32* code) {
     writeValue(static_cast<std::underlying_type_t<Value>>(value), writer, code);
 }
@@ -106,7 +103,8 @@ void writeValue(const Value& value, iObjectWriter& writer, i32* code) {
     value.writeExternal(writer, code);
 }
 template <iFieldListed Record>
-requires(!iSelfWriting<Record>) void writeValue(const Record& record, iObjectWriter& writer, i32* code) {
+    requires(!iSelfWriting<Record>)
+void writeValue(const Record& record, iObjectWriter& writer, i32* code) {
     writeFields(record, writer, code);
 }
 template <class Element>
@@ -153,7 +151,7 @@ inline void readValue(tHostTimeAbsolute& value, iObjectReader& reader, i32* code
     keepRead(value, time, code);
 }
 template <class Value>
-requires std::is_enum_v<Value>
+    requires std::is_enum_v<Value>
 void readValue(Value& value, iObjectReader& reader, i32* code) {
     auto number = static_cast<std::underlying_type_t<Value>>(value);
     readValue(number, reader, code);
@@ -164,7 +162,8 @@ void readValue(Value& value, iObjectReader& reader, i32* code) {
     value.readExternal(reader, code);
 }
 template <iFieldListed Record>
-requires(!iSelfWriting<Record>) void readValue(Record& record, iObjectReader& reader, i32* code) {
+    requires(!iSelfWriting<Record>)
+void readValue(Record& record, iObjectReader& reader, i32* code) {
     readFields(record, reader, code);
 }
 

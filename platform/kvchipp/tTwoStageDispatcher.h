@@ -147,7 +147,9 @@ void tTwoStageDispatcher<Count>::shutDown() {
 template <u32 Count>
 void tTwoStageDispatcher<Count>::disconnectIfIdle(tStatus2& status) {
     for (;;) {
-        { const tSyncGuard stageIsOver(secondaryStage_.get(), kWaitForever, nullptr); }
+        {
+            const tSyncGuard stageIsOver(secondaryStage_.get(), kWaitForever, nullptr);
+        }
         const tSyncGuard guard(lock_.get(), kWaitForever, nullptr);
         if (!isConnected_ || !isIdle())
             return;

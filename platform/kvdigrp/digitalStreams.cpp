@@ -25,7 +25,7 @@ void tImmedDigStreamSettings::setPorts(const std::vector<tImmedDigPort>& ports, 
     tryAllocate(&status.code, [&] { ports_ = ports; });
 }
 
-void tImmedDigStreamSettings::set(u32 tImmedDigPort::*field, u32 value, tStatus2& status) {
+void tImmedDigStreamSettings::set(u32 tImmedDigPort::* field, u32 value, tStatus2& status) {
     if (ports_.empty())
         tryAllocate(&status.code, [&] { ports_.emplace_back(); });
     if (status.code >= 0)

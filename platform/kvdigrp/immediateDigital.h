@@ -56,7 +56,7 @@ class tImmedDigStreamSettings : public nKvRt100::tListedSettings<tImmedDigStream
     static auto listFields(auto& r) { return nKvBroker100::fields(r.ports_); }
 
   private:
-    void set(u32 tImmedDigPort::*field, u32 value, nKvDiag100::tStatus2& status);
+    void set(u32 tImmedDigPort::* field, u32 value, nKvDiag100::tStatus2& status);
 
     std::vector<tImmedDigPort> ports_ = std::vector<tImmedDigPort>(1);
 };

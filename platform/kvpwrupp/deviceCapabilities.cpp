@@ -45,7 +45,7 @@ tPortCaps& findOrAddPort(std::vector<tPortCaps>& ports, u32 number, const tPhysi
 }
 
 template <class Entry, class Key>
-const Entry* findEntry(const std::vector<Entry>& entries, Key Entry::*key, const Key& wanted) {
+const Entry* findEntry(const std::vector<Entry>& entries, Key Entry::* key, const Key& wanted) {
     const auto found = std::ranges::find(entries, wanted, key);
     return found != entries.end() ? &*found : nullptr;
 }

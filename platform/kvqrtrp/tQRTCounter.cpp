@@ -10,7 +10,7 @@ namespace {
 
 struct tCounterSetting {
     tField field;
-    u32 tQRTCounterSettings::*value;
+    u32 tQRTCounterSettings::* value;
 };
 // clang-format off
 constexpr tCounterSetting kCounterSettings[] = {

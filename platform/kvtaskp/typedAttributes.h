@@ -72,8 +72,8 @@ class tAttribute<T, tAttributeSerializationStrategy> : public tAttributeBase {
     explicit tAttribute(i32 id = 0) : tAttributeBase(id) {}
     tAttribute(i32 id, nKvDiag100::tStatus2&) : tAttributeBase(id) {}
     template <class Other>
-    requires(!std::is_same_v<Other, T>) tAttribute(tAttributeId<Other>)
-    = delete;
+        requires(!std::is_same_v<Other, T>)
+    tAttribute(tAttributeId<Other>) = delete;
 
     // The coerced value, after the retrieval strategy.
     const T& getValue(nKvDiag100::tStatus2& status);

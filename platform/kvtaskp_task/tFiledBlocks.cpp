@@ -23,9 +23,8 @@ void tFiledBlocks::add(const iPrimitiveSettings& block, std::string_view supervi
     if (status.code < 0)
         return;
     withdraw(id);
-    tryAllocate(&status.code, [&] {
-        entries_.push_back({id, std::string(supervisorClassName), environment});
-    });
+    tryAllocate(&status.code,
+                [&] { entries_.push_back({id, std::string(supervisorClassName), environment}); });
     update(block, nKvExpert200::kLinksKept, status);
 }
 

@@ -51,7 +51,7 @@ class tTask final : public iTaskFacade,
     // running task takes only what it can bring to the hardware, and refuses the rest with
     // kStatusNotWhileRunning.
     template <class T, class Value>
-    requires kIsValueFor<T, Value>
+        requires kIsValueFor<T, Value>
     void setAttribute(tAttributeId<T> id, const Value& value, const tName& channelName, tStatus2& status) {
         nKvBroker100::tBufferObjectWriter record;
         record.writeU32(kStateUserSet, &status.code);
@@ -60,7 +60,7 @@ class tTask final : public iTaskFacade,
         import(id, record.getBytes(), channelName, status);
     }
     template <class T, class Value>
-    requires kIsValueFor<T, Value>
+        requires kIsValueFor<T, Value>
     void setAttribute(tAttributeId<T> id, const Value& value, tStatus2& status) {
         setAttribute(id, value, {}, status);
     }

@@ -17,7 +17,7 @@ enum tIndex : u32 { kArmCommand = 1, kLoadCommand = 3, kDisarmCommand = 4, kCoun
 
 struct tSettingRow {
     u32 index;
-    u32 tVCTCounterSettings::*setting;
+    u32 tVCTCounterSettings::* setting;
 };
 
 // clang-format off

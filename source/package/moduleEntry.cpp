@@ -13,7 +13,9 @@ namespace {
 enum tReason : u32 { kProcessDetach = 0, kProcessAttach = 1, kThreadAttach = 2, kThreadDetach = 3 };
 
 constexpr u32 kThreadAttachEvent = 4, kThreadDetachEvent = 5;
-constexpr struct { u32 attachEvent, detachEvent; } kStages[] = {{0, 1}, {2, 3}};
+constexpr struct {
+    u32 attachEvent, detachEvent;
+} kStages[] = {{0, 1}, {2, 3}};
 
 i32 refuse(void* module, const char* reason, i32 code,
            std::source_location place = std::source_location::current()) {

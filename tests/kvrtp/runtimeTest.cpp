@@ -185,9 +185,7 @@ TEST_F(runtimeTest, wakesWhoWaitsWithoutLimit) {
             nKvRt110::tRuntimeFactory::destroyRuntime(std::move(t.runtime), status);
         },
         // Last: a stop leaves stream uses alone.
-        [](tTask& t, tStatus2& status) {
-            t.runtime->control({1, 3}, nullptr, nullptr, status);
-        },
+        [](tTask& t, tStatus2& status) { t.runtime->control({1, 3}, nullptr, nullptr, status); },
     };
     for (const auto& wait : waits) {
         for (const auto& end : ends) {

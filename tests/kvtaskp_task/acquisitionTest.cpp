@@ -20,9 +20,8 @@ using namespace nKvExpert200;
 constexpr f64 kVoltsPerCode = 20 * 1.01 / 65536;
 
 template <class Id, class Value>
-constexpr bool kCanSet = requires(tTask task, Id id, Value value, tStatus2 status) {
-    task.setAttribute(id, value, status);
-};
+constexpr bool kCanSet =
+    requires(tTask task, Id id, Value value, tStatus2 status) { task.setAttribute(id, value, status); };
 static_assert(kCanSet<tCountId, int> && kCanSet<tRealId, int> && kCanSet<tTextId, const char16_t*>);
 static_assert(!kCanSet<tRealId, const char16_t*> && !kCanSet<tCountId, f64> && !kCanSet<tTextId, f64>);
 
@@ -337,10 +336,8 @@ TEST_P(TaskOnBoard, TellsWhatAnEverydayMistakeIsAbout) {
         {[&] { create(u"Dv1/ai0"); }, kStatusNotInStore, "Device: Dv1"},
         {[&] { create(u"Dev1/a0"); }, kStatusNoSuchChannel, "Device: Dev1; Physical channel: a0"},
         {[&] { create(u"Dev1/ctr0"); }, kStatusObjectMissing, "Device: Dev1; Physical channel: ctr0"},
-        {[&] {
-             task->write(std::array{1.0, 1.0}.data(), 1, 0, status);
-         },
-         kStatusNotSupported, "Channel: level; Channel: DEV1/AI1"},
+        {[&] { task->write(std::array{1.0, 1.0}.data(), 1, 0, status); }, kStatusNotSupported,
+         "Channel: level; Channel: DEV1/AI1"},
         {[&] { tTask(u"", status).start(status); }, kStatusInconsistent, "Number of channels: 0"},
         {[&] {
              tTask rival(u"", status);

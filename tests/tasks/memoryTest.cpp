@@ -59,15 +59,12 @@ class ShortOfMemory : public testing::TestWithParam<const char*>, public tTaskRi
 
 TEST_P(ShortOfMemory, ATaskSaysSoAndStaysUsable) {
     const auto nothing = [] {};
-    refuseEach(
-        "construct", [&](tStatus2& own) { const tTask other(u"", own); }, nothing);
+    refuseEach("construct", [&](tStatus2& own) { const tTask other(u"", own); }, nothing);
     for (const auto& [name, physical] : {std::pair(&first, &ai0), std::pair(&second, &ai1)})
         refuseEach(
             "createChannel", [&](tStatus2& own) { task->createChannel(*name, *physical, own); }, [] {});
-    refuseEach(
-        "setAttribute", [&](tStatus2& own) { configure(*task, own); }, nothing);
-    refuseEach(
-        "verify", [&](tStatus2& own) { task->verify(own); }, [&] { set(kSampleMode, kFinite); });
+    refuseEach("setAttribute", [&](tStatus2& own) { configure(*task, own); }, nothing);
+    refuseEach("verify", [&](tStatus2& own) { task->verify(own); }, [&] { set(kSampleMode, kFinite); });
     refuseEach(
         "getAttribute", [&](tStatus2& own) { task->getAttribute(kSampleClockSource, {}, own); }, nothing);
     refuseEach(
@@ -77,8 +74,7 @@ TEST_P(ShortOfMemory, ATaskSaysSoAndStaysUsable) {
             task->exportConfiguration(writer, own);
         },
         nothing);
-    refuseEach(
-        "start", [&](tStatus2& own) { task->start(own); }, [&] { task->unreserve(status); });
+    refuseEach("start", [&](tStatus2& own) { task->start(own); }, [&] { task->unreserve(status); });
 
     tThreadUtility::sleep(1);
     board.setInput(0, 2.5);
@@ -129,8 +125,7 @@ TEST_P(OutputShortOfMemory, ATaskSaysSoAndStaysUsable) {
     for (const i32 mechanism : {kDMA, kInterrupts}) {
         set(kAOTransferMechanism, mechanism);
         const std::vector<f64> volts(2 * kScans, mechanism == kDMA ? 2.5 : 5);
-        refuseEach(
-            "verify", [&](tStatus2& own) { task->verify(own); }, [&] { set(kSampleMode, kFinite); });
+        refuseEach("verify", [&](tStatus2& own) { task->verify(own); }, [&] { set(kSampleMode, kFinite); });
         refuseEach(
             "write and start",
             [&](tStatus2& own) {

@@ -38,9 +38,8 @@ void tChangeList::updatePrimitive(const iPrimitiveSettings& settings, const tEnv
 
 void tChangeList::removePrimitive(u32 primitiveID, const tEnvironmentID&, nKvDiag100::tStatus2& status) {
     nKvDiag100::tStatus2 own;
-    tryAllocate(&own.code, [&] {
-        changes_.push_back({tChange::kRemove, primitiveID, nullptr, std::string()});
-    });
+    tryAllocate(&own.code,
+                [&] { changes_.push_back({tChange::kRemove, primitiveID, nullptr, std::string()}); });
     status.mergeStatus(own);
 }
 

@@ -247,9 +247,8 @@ void tAttributeReflector::getDeviceAttribute(const nKvTaskA100::tAttributeID& id
         return counters_.getDeviceAttribute(id, channel, value, status);
     if (unmet != 0)
         return raise(status, kStatusAttributeNotSupported);
-    tryAllocate(&status.code, [&] {
-        row->answer({*board_, channel, configuration_.get(), device_, status}, value);
-    });
+    tryAllocate(&status.code,
+                [&] { row->answer({*board_, channel, configuration_.get(), device_, status}, value); });
 }
 
 }  // namespace nSylR100

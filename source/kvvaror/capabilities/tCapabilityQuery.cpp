@@ -53,11 +53,11 @@ tIntegers tCapabilityQuery::listSampleModes(bool hasSinglePoint) {
     return listOffered({{kFinite}, {kContinuous}, {kHardwareTimedSinglePoint, hasSinglePoint}});
 }
 
-auto tCapabilityQuery::getChannels(tChannels tCatalogue::*channels) const -> tChannels {
+auto tCapabilityQuery::getChannels(tChannels tCatalogue::* channels) const -> tChannels {
     return board.routingRecord != nullptr ? board.routingRecord->*channels : tChannels();
 }
 
-auto tCapabilityQuery::findChannel(tChannels tCatalogue::*channels, std::u16string_view name) const
+auto tCapabilityQuery::findChannel(tChannels tCatalogue::* channels, std::u16string_view name) const
     -> const tEntry* {
     for (const tEntry& entry : getChannels(channels))
         if (nKvTaskS100::compareIgnoreCase(entry.name, name) == 0)
@@ -65,7 +65,7 @@ auto tCapabilityQuery::findChannel(tChannels tCatalogue::*channels, std::u16stri
     return nullptr;
 }
 
-auto tCapabilityQuery::requireChannel(tChannels tCatalogue::*channels) const -> const tEntry* {
+auto tCapabilityQuery::requireChannel(tChannels tCatalogue::* channels) const -> const tEntry* {
     const tEntry* const entry = findChannel(channels, channel.str());
     if (entry == nullptr)
         raise(status, kStatusAttributeNotSupported);
@@ -80,12 +80,12 @@ bool tCapabilityQuery::hasUsage(const tEntry& entry, tUsage usage) const {
     return contains(entry.usageTypes, getUsageIndex(usage));
 }
 
-bool tCapabilityQuery::hasUsage(tChannels tCatalogue::*channels, tUsage usage) const {
+bool tCapabilityQuery::hasUsage(tChannels tCatalogue::* channels, tUsage usage) const {
     return std::ranges::any_of(getChannels(channels),
                                [&](const tEntry& entry) { return hasUsage(entry, usage); });
 }
 
-tIntegers tCapabilityQuery::listTerminalConfigurations(tChannels tCatalogue::*channels) const {
+tIntegers tCapabilityQuery::listTerminalConfigurations(tChannels tCatalogue::* channels) const {
     constexpr u32 kOrder[] = {2, 3, 0, 1};  // indices of terminalConfigurationCode
     const tEntry* const entry = requireChannel(channels);
     tIntegers codes;
@@ -176,7 +176,7 @@ auto tCapabilityQuery::listAllowedRanges(const tEntry& input) const -> tRanges {
     return status.code >= 0 ? algorithm.getAllowedRanges() : tRanges();
 }
 
-tReals tCapabilityQuery::listRangeEnds(tScaledNumber tScaledRange::*end) const {
+tReals tCapabilityQuery::listRangeEnds(tScaledNumber tScaledRange::* end) const {
     const tEntry* const input = requireChannel(&tCatalogue::aiChannels);
     tReals ends;
     if (input != nullptr && findRangeTable() != nullptr)

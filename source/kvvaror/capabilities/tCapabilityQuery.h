@@ -55,11 +55,11 @@ struct tCapabilityQuery {
     u32 getInputResolution() const;
     tIntegers listCouplings() const;
     // One end of each range of the channel, widest range first, not clipped to the board's limits.
-    tReals listRangeEnds(nSylRLP100::tScaledNumber nSylRLP100::tScaledRange::*end) const;
+    tReals listRangeEnds(nSylRLP100::tScaledNumber nSylRLP100::tScaledRange::* end) const;
     // Pairs of minimum and maximum: those from zero upwards first, then by growing width.
     std::optional<tReals> listInputRanges(i32 usage, i16 unit) const;
     std::optional<tReals> listExcitations(i16 unit) const;
-    tIntegers listTerminalConfigurations(tChannels tCatalogue::*channels) const;
+    tIntegers listTerminalConfigurations(tChannels tCatalogue::* channels) const;
 
     nSylRLP100::tVoltageSpan getOutputLimits() const;
     std::optional<tReals> listOutputVoltageRanges() const;
@@ -74,12 +74,12 @@ struct tCapabilityQuery {
     using tEntry = nSylRLP100::tPhysicalChannelEntry;
     using tRanges = std::vector<const nSylRLP100::tScaledRange*>;
 
-    tChannels getChannels(tChannels tCatalogue::*channels) const;
-    const tEntry* findChannel(tChannels tCatalogue::*channels, std::u16string_view name) const;
-    const tEntry* requireChannel(tChannels tCatalogue::*channels) const;
+    tChannels getChannels(tChannels tCatalogue::* channels) const;
+    const tEntry* findChannel(tChannels tCatalogue::* channels, std::u16string_view name) const;
+    const tEntry* requireChannel(tChannels tCatalogue::* channels) const;
     u32 getUsageIndex(tUsage usage) const;
     bool hasUsage(const tEntry& entry, tUsage usage) const;
-    bool hasUsage(tChannels tCatalogue::*channels, tUsage usage) const;
+    bool hasUsage(tChannels tCatalogue::* channels, tUsage usage) const;
     const nSylRLP100::tAIRangeTable* findRangeTable() const;
     tRanges listAllowedRanges(const tEntry& input) const;
     const nSylRLP100::tScaledRange* findInUnit(const nSylRLP100::tScaledRange& range, i16 unit) const;

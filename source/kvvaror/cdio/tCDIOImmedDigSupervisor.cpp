@@ -13,9 +13,8 @@ void tCDIOImmedDigSupervisor::reserveResource(tStatus2& status) {
     tImmedDigSup::reserveResource(status);
     if (status.code < 0)
         return;
-    tryAllocate(&status.code, [this] {
-        redirectorID_ = {deviceIdentifier.getGUID(), kImmedDigWriteRedirectorName, 0};
-    });
+    tryAllocate(&status.code,
+                [this] { redirectorID_ = {deviceIdentifier.getGUID(), kImmedDigWriteRedirectorName, 0}; });
     redirector_.reserve(status);
     undoOnError(status, [this](tStatus2& own) { tImmedDigSup::releaseResource(own); });
     // Other tasks read the port's levels through the redirector, and must not get latched ones.

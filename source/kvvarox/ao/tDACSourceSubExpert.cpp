@@ -35,8 +35,8 @@ struct tSourceRole {
     i32 selectionID, terminalID, valueID;
     tDACSource usualCode;
     std::span<const tVoltageCode> codes;
-    std::span<const f64> tAOCapabilityRecord::*voltages;
-    std::span<const std::string_view> tAOCapabilityRecord::*terminals;
+    std::span<const f64> tAOCapabilityRecord::* voltages;
+    std::span<const std::string_view> tAOCapabilityRecord::* terminals;
 };
 constexpr tSourceRole kSourceRoles[]{
     {kAOReferenceSource, kAOExternalReferenceSource, kAOReferenceValue, kDACSource10V, kReferenceCodes,

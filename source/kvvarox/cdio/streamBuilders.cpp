@@ -20,7 +20,7 @@ using tDMASteps = nKvExpert200::iControlProviderExpert;
 
 struct tPrimitiveRow {
     std::string_view resource;
-    std::string_view tClassNames::*supervisor;
+    std::string_view tClassNames::* supervisor;
 };
 
 struct tStreamRow {

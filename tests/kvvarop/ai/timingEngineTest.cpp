@@ -58,7 +58,7 @@ TEST_F(tTimingEngine, SourcesInsideTheChipKeepTheirOwnEdge) {
     using tSettings = tBase::tSettings;
     const struct {
         void (tBase::*set)(u32, u32, u32, u32, tStatus2&);
-        tGroup tSettings::*group;
+        tGroup tSettings::* group;
         tGroup given, stored;
     } cases[] = {
         // clang-format off

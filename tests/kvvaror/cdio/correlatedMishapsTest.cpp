@@ -359,9 +359,8 @@ TEST_F(Correlated, ACancelOrARemovalWakesEveryBlockedCall) {
             ASSERT_EQ(output.start(), 0);
             ASSERT_EQ(input.start(), 0);
             {
-                const tWorker reader([&] {
-                    EXPECT_EQ(input.read(1, kWaitForever), (tReading{{}, kStatusCancelled}));
-                });
+                const tWorker reader(
+                    [&] { EXPECT_EQ(input.read(1, kWaitForever), (tReading{{}, kStatusCancelled})); });
                 const tWorker writer(
                     [&] { EXPECT_EQ(output.write(pattern, kWaitForever).code, kStatusCancelled); });
                 tThreadUtility::sleep(1);
@@ -395,9 +394,8 @@ TEST_F(Correlated, AStopEndsAReadThatWaitsOnDemand) {
     ASSERT_EQ(input.commit(), 0);
     ASSERT_EQ(input.start(), 0);
     tick(2);
-    const tWorker reader([&] {
-        EXPECT_EQ(input.read(10, kWaitForever), (tReading{{0, 0}, kStatusRunHasEnded}));
-    });
+    const tWorker reader(
+        [&] { EXPECT_EQ(input.read(10, kWaitForever), (tReading{{0, 0}, kStatusRunHasEnded})); });
     tThreadUtility::sleep(1);
     EXPECT_EQ(input.stop(), kWarningStoppedEarly);
     EXPECT_EQ(input.takeEvents(), kDone);

@@ -163,9 +163,8 @@ TEST_F(ChangeDetection, ABlockedReadEndsWithWhatItHas) {
 TEST_F(ChangeDetection, ARemovalEndsABlockedRead) {
     ASSERT_EQ(task.commit() | task.start(), 0);
     {
-        const tWorker reader([&] {
-            EXPECT_EQ(task.read(1, kWaitForever), (tReading{{}, kStatusCancelled}));
-        });
+        const tWorker reader(
+            [&] { EXPECT_EQ(task.read(1, kWaitForever), (tReading{{}, kStatusCancelled})); });
         tThreadUtility::sleep(1);
         EXPECT_EQ(driver.stop(), 0);
     }

@@ -252,12 +252,10 @@ TEST_F(OnR754, TasksOnSeveralThreadsMeetARemoval) {
     };
     task->set(kSampleClockDestinations, tNames{u"PFI4"});
     {
-        const tWorker first(repeat([&] {
-            return tRoutesAlone(device.getGUID(), {{"PFI1", "PFI4"}}).commit();
-        }));
-        const tWorker second(repeat([&] {
-            return tRoutesAlone(device.getGUID(), {{"PFI1", "PFI5"}}).commit();
-        }));
+        const tWorker first(
+            repeat([&] { return tRoutesAlone(device.getGUID(), {{"PFI1", "PFI4"}}).commit(); }));
+        const tWorker second(
+            repeat([&] { return tRoutesAlone(device.getGUID(), {{"PFI1", "PFI5"}}).commit(); }));
         const tWorker third(repeat([&] {
             const i32 code = task->run(&tTask::commit);
             task->run(&tTask::unreserve);

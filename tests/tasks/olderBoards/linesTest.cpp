@@ -267,9 +267,8 @@ TEST(OlderLines, ACancelOrARemovalWakesReaderAndWriter) {
             ASSERT_EQ(output.start(), 0);
             ASSERT_EQ(input.start(), 0);
             {
-                const tWorker reader([&] {
-                    EXPECT_EQ(input.read(1, kWaitForever), (tReading{{}, kStatusCancelled}));
-                });
+                const tWorker reader(
+                    [&] { EXPECT_EQ(input.read(1, kWaitForever), (tReading{{}, kStatusCancelled})); });
                 const tWorker writer(
                     [&] { EXPECT_EQ(output.write(makePattern(9000), kWaitForever).code, kStatusCancelled); });
                 tThreadUtility::sleep(10);

@@ -136,7 +136,7 @@ void tTarselPFIDigController::configureLines(u32 mask, u32 mode, tStatus2& statu
 }
 
 void tTarselPFIDigController::applyPowerUpState(std::span<const tPowerupState> states, tStatus2& status) {
-    const auto join = [&](u32 tPowerupState::*word) {
+    const auto join = [&](u32 tPowerupState::* word) {
         return kPFIOutputLow.place(getEntry(states, 0).*word) |
                kPFIOutputHigh.place(getEntry(states, 1).*word);
     };

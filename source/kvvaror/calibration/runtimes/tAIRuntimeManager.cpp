@@ -261,7 +261,7 @@ tInterleavedSamples tAIRuntimeManager::read(tStatus2& status) {
         {tBlocks::kSubsystem,   kControlStart,  kControlStop,     false},
     };
     // clang-format on
-    const auto send = [this](u32 tStartStep::*code) {
+    const auto send = [this](u32 tStartStep::* code) {
         return [this, code](std::size_t index, tStatus2& own) {
             const tStartStep& step = kSteps[index];
             if (inputs_.hasDMA || !step.isForDMA)

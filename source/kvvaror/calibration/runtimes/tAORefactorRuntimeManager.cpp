@@ -10,9 +10,8 @@ namespace {
 tAO_DACSettings describeDAC(const tCalibrationTarget& target, const nSylP100::tAODACChannelRecord& record,
                             nKvDiag100::tStatus2& status) {
     tAO_DACSettings dac;
-    tryAllocate(&status.code, [&] {
-        dac.channels.push_back({record, {target.deviceGUID, "AODAC", record.channel}});
-    });
+    tryAllocate(&status.code,
+                [&] { dac.channels.push_back({record, {target.deviceGUID, "AODAC", record.channel}}); });
     return dac;
 }
 

@@ -27,7 +27,7 @@ tVoltageSpan overlap(const tVoltageSpan& a, const tVoltageSpan& b) {
 }
 
 void reportRangeEnd(const tAttribute<f64>& attribute, std::span<const tScaledRange* const> candidates,
-                    nSylRLP100::tScaledNumber tScaledRange::*end, tStatus2& status) {
+                    nSylRLP100::tScaledNumber tScaledRange::* end, tStatus2& status) {
     std::vector<f64> ends;
     for (const tScaledRange* candidate : candidates)
         tryAllocate(&status.code, [&] { ends.push_back((candidate->*end).toDouble()); });
