@@ -5,6 +5,7 @@
 
 #include "kvvarop/tBasePLLPrimitive.h"
 #include "kvvaror/routables/tStagingRoutable.h"
+#include "kvvaror/topographies/routingIDs.h"
 
 namespace nSylR100 {
 
@@ -21,18 +22,16 @@ class tRoutablePLL final : public tStagingRoutable {
     void flush(nKvDiag100::tStatus2& status) override {
         if (status.code < 0)
             return;
-        const bool isSourceRouted = staged_[kReferenceSource].has_value();
-        take(kSetting0, pll_.settings.pllSetting0);
-        take(kSetting1, pll_.settings.pllSetting1);
-        take(kReferenceSource, pll_.settings.referenceSource);
+        const bool isSourceRouted = staged_[kPLLReferenceSource].has_value();
+        take(kPLLSetting0, pll_.settings.pllSetting0);
+        take(kPLLSetting1, pll_.settings.pllSetting1);
+        take(kPLLReferenceSource, pll_.settings.referenceSource);
         if (isSourceRouted)
             pll_.commit(status);
     }
 
   private:
-    enum tAttribute : u32 { kReferenceSource = 0, kSetting0 = 1, kSetting1 = 2 };
-
-    void take(tAttribute attribute, u32& setting) {
+    void take(tPLLRoutingID attribute, u32& setting) {
         setting = staged_[attribute].value_or(setting);
         staged_[attribute].reset();
     }

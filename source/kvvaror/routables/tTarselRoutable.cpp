@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "kvvaror/topographies/routingIDs.h"
+
 namespace nSylR100 {
 
 using namespace nSylRLP100;
@@ -10,7 +12,6 @@ using nKvRoute210::tSettingPair;
 
 namespace {
 
-constexpr u32 kFixedOutputs = 172;
 // The directions of PFI6 to PFI9.
 constexpr u32 kFirstFixedDirection = 7, kLastFixedDirection = 10;
 
@@ -61,7 +62,7 @@ void tTarselRoutable::setRoutingAttributes(const std::vector<tSettingPair>& pair
 
 void tTarselRoutableWrapperFor37PinSylvar::setRoutingAttribute(u32 id, u32 value, tStatus2& status) {
     const tCompositeID field(id);
-    if (id == kFixedOutputs) {
+    if (id == kFixedOutputsID) {
         const tGroupGuard guard(boardMap_, kFixedOutputGroup, &status);
         boardMap_.writeRegister(kFixedOutputControl, value, &status);
         return;

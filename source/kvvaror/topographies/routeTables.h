@@ -1,10 +1,12 @@
 #pragma once
 
-#include "kvchipp/registerTable.h"
+#include "kvqrt2p/registers.h"
 #include "kvroute2p/topography.h"
 #include "kvvaror/topographies/routingIDs.h"
 #include "kvvaror/topographies/topographyRecords.h"
 #include "kvvarorlp/boards/terminalNames.h"
+#include "kvvarorlp/registers/tCDIO.h"
+#include "kvvarorlp/registers/tTarselRegisters.h"
 
 // What can be routed where on the boards, and by which settings. The build packs the six topographies from
 // these rows; each holds for the families that it names. Trigger lines go by their names on PCI.
@@ -27,11 +29,16 @@ constexpr tNode node(tBlock block, u32 attribute, u32 idleValue = 0) {
 constexpr tNode pll(u32 attribute) {
     return node(tBlock::kPLL, attribute);
 }
-constexpr tNode chip(u32 registerID, u32 field, u32 idleValue = 0) {
-    return node(tBlock::kChip, nKvChip100::tCompositeID::make(registerID, field), idleValue);
-}
-constexpr tNode cdio(u32 registerID, u32 field) {
-    return node(tBlock::kCDIO, nKvChip100::tCompositeID::make(registerID, field));
+
+// A numbered field of a register: of the newer boards' ASIC, of the older boards' chip, or of their clocked
+// lines.
+using tNewer = nSylRLP100::nTarsel::tRegisterID;
+using tOlder = nKvQrt200::tRegisterID;
+using tLines = nSylRLP100::nQRT::tCDIORegisterID;
+template <class Register>
+constexpr tNode field(Register id, u32 number, u32 idleValue = 0) {
+    constexpr tBlock kBlock = std::is_same_v<Register, tLines> ? tBlock::kCDIO : tBlock::kChip;
+    return node(kBlock, nKvChip100::tCompositeID::make(static_cast<u32>(id), number), idleValue);
 }
 
 struct tSignalRow {
@@ -117,38 +124,38 @@ inline constexpr std::array<tSourceRow, 4> kSamplePulses{{{kAISampleStart, 0}, {
 
 inline constexpr tSelectorRow kSelectors[] = {
     // destination            families select              polarity
-    {kAIConvertClock,         kEvery, ai(kAIConvertClockIDs),             kWithInputs, {{{kAIConvertClockTimebase, 0}, {k100kHzTimebase, 19, kNewer}}}},
-    {kAISampleClock,          kEvery, ai(kAISampleClockIDs),              kWithInputs, {{{kAISampleClockTimebase, 0}, {k100kHzTimebase, 19, kNewer}}}},
-    {kAISampleStop,           kEvery, ai(kAISampleStopIDs),               kOwnOnly,    {{{kLow, 31, kEvery, kInverts}}}},
-    {kAIStartTrigger,         kEvery, ai(kAIStartTriggerIDs),             kWithInputs, {{{kSoftware, 0}}}},
-    {kAIReferenceTrigger,     kEvery, ai(kAIReferenceTriggerIDs),         kWithInputs, {{{kSoftware, 0}}}},
-    {kAIPauseTrigger,         kEvery, ai(kAIPauseTriggerIDs),             kWithInputs, {{{kHigh, 0, kEvery, kSameWhenInverted}}}},
-    {kAISampleClockTimebase,  kNewer, ai(kAISampleClockTimebaseIDs),      kWithInputs, {{{k20MHzTimebase, 0}, {k100kHzTimebase, 19}}}},
-    {kAISampleClockTimebase,  kOlder, ai(kAISampleClockTimebaseIDs),      kWithInputs, {{{kMasterTimebase, 0}, {kMasterTimebaseDiv200, 19}}}},
-    {kAIConvertClockTimebase, kEvery, ai(kAIConvertClockTimebaseIDs),     kOwnOnly,    {{{kAISampleClockTimebase, 0}}}},
-    {kAISamplePulse,          kNewer, {chip(5, 6), {}},                   kOwnOnly,    kSamplePulses},
-    {kAISamplePulse,          kOlder, {chip(57, 1), {}},                  kOwnOnly,    kSamplePulses},
+    {kAIConvertClock,         kEvery, ai(kAIConvertClockIDs),                                           kWithInputs, {{{kAIConvertClockTimebase, 0}, {k100kHzTimebase, 19, kNewer}}}},
+    {kAISampleClock,          kEvery, ai(kAISampleClockIDs),                                            kWithInputs, {{{kAISampleClockTimebase, 0}, {k100kHzTimebase, 19, kNewer}}}},
+    {kAISampleStop,           kEvery, ai(kAISampleStopIDs),                                             kOwnOnly,    {{{kLow, 31, kEvery, kInverts}}}},
+    {kAIStartTrigger,         kEvery, ai(kAIStartTriggerIDs),                                           kWithInputs, {{{kSoftware, 0}}}},
+    {kAIReferenceTrigger,     kEvery, ai(kAIReferenceTriggerIDs),                                       kWithInputs, {{{kSoftware, 0}}}},
+    {kAIPauseTrigger,         kEvery, ai(kAIPauseTriggerIDs),                                           kWithInputs, {{{kHigh, 0, kEvery, kSameWhenInverted}}}},
+    {kAISampleClockTimebase,  kNewer, ai(kAISampleClockTimebaseIDs),                                    kWithInputs, {{{k20MHzTimebase, 0}, {k100kHzTimebase, 19}}}},
+    {kAISampleClockTimebase,  kOlder, ai(kAISampleClockTimebaseIDs),                                    kWithInputs, {{{kMasterTimebase, 0}, {kMasterTimebaseDiv200, 19}}}},
+    {kAIConvertClockTimebase, kEvery, ai(kAIConvertClockTimebaseIDs),                                   kOwnOnly,    {{{kAISampleClockTimebase, 0}}}},
+    {kAISamplePulse,          kNewer, {field(tNewer::kAIOutputControl, 6), {}},                         kOwnOnly,    kSamplePulses},
+    {kAISamplePulse,          kOlder, {field(tOlder::kSamplePulse, 1), {}},                             kOwnOnly,    kSamplePulses},
 
-    {kAOSampleClock,          kEvery, ao(kAOSampleClockIDs),              kWithInputs, {{{kAOSampleClockTimebase, 0}}}},
-    {kAOSampleClockTimebase,  kNewer, ao(kAOSampleClockTimebaseIDs, 28),  kWithInputs, {{{k20MHzTimebase, 28}, {k100kHzTimebase, 19}}}},
-    {kAOSampleClockTimebase,  kOlder, ao(kAOSampleClockTimebaseIDs),      kWithInputs, {{{kMasterTimebase, 0}, {kMasterTimebaseDiv200, 19}}}},
-    {kAOStartTrigger,         kEvery, ao(kAOStartTriggerIDs),             kWithInputs, {{{kSoftware, 0}}}},
-    {kAOPauseTrigger,         kEvery, ao(kAOPauseTriggerIDs),             kWithInputs, {{{kHigh, 0, kEvery, kSameWhenInverted}}}},
+    {kAOSampleClock,          kEvery, ao(kAOSampleClockIDs),                                            kWithInputs, {{{kAOSampleClockTimebase, 0}}}},
+    {kAOSampleClockTimebase,  kNewer, ao(kAOSampleClockTimebaseIDs, 28),                                kWithInputs, {{{k20MHzTimebase, 28}, {k100kHzTimebase, 19}}}},
+    {kAOSampleClockTimebase,  kOlder, ao(kAOSampleClockTimebaseIDs),                                    kWithInputs, {{{kMasterTimebase, 0}, {kMasterTimebaseDiv200, 19}}}},
+    {kAOStartTrigger,         kEvery, ao(kAOStartTriggerIDs),                                           kWithInputs, {{{kSoftware, 0}}}},
+    {kAOPauseTrigger,         kEvery, ao(kAOPauseTriggerIDs),                                           kWithInputs, {{{kHigh, 0, kEvery, kSameWhenInverted}}}},
 
-    {kDISampleClock,          kNewer, {chip(104, 1), chip(104, 6)},       kWithInputs, kNewerDigitalClocks},
-    {kDOSampleClock,          kNewer, {chip(105, 1), chip(105, 6)},       kWithInputs, kNewerDigitalClocks},
-    {kDISampleClock,          kOlder, {cdio(1, 3), cdio(1, 4)},           kOwnOnly,    kOlderDigitalClocks},
-    {kDOSampleClock,          kOlder, {cdio(1, 5), cdio(1, 6)},           kOwnOnly,    kOlderDigitalClocks},
+    {kDISampleClock,          kNewer, {field(tNewer::kCDIMode, 1), field(tNewer::kCDIMode, 6)},         kWithInputs, kNewerDigitalClocks},
+    {kDOSampleClock,          kNewer, {field(tNewer::kCDOMode, 1), field(tNewer::kCDOMode, 6)},         kWithInputs, kNewerDigitalClocks},
+    {kDISampleClock,          kOlder, {field(tLines::kCDIOControl, 3), field(tLines::kCDIOControl, 4)}, kOwnOnly,    kOlderDigitalClocks},
+    {kDOSampleClock,          kOlder, {field(tLines::kCDIOControl, 5), field(tLines::kCDIOControl, 6)}, kOwnOnly,    kOlderDigitalClocks},
 
-    {kRefClock,               kNewer, {pll(0), {}},                       kOwnOnly,    {{{k10MHzRefClock, 0}, {k20MHzRefClock, 0}, {kPXIClk10, 10}, {kRefClockLine, 8}}}},
-    {kRefClock,               kNewer, {pll(0), {}},                       kOwnOnly,    {{{kXSYN[0], 1}, {kXSYN[1], 2}, {kXSYN[2], 3}, {kXSYN[3], 4}}}},
-    {kRefClock,               kNewer, {pll(0), {}},                       kOwnOnly,    {{{kXSYN[4], 5}, {kXSYN[5], 6}, {kXSYN[6], 7}, {kXSYN[7], 8}}}},
-    {kRefClockRate,           kNewer, {pll(1), {}},                       kOwnOnly,    {{{k10MHzRefClockRate, 8}, {k20MHzRefClockRate, 4}}}},
-    {kMasterTimebase,         kOlder, {chip(59, 1), {}},                  kOwnOnly,    {{{k20MHzTimebase, 0}, {kXSYN[7], 1}}}},
+    {kRefClock,               kNewer, {pll(kPLLReferenceSource), {}},                                   kOwnOnly,    {{{k10MHzRefClock, 0}, {k20MHzRefClock, 0}, {kPXIClk10, 10}, {kRefClockLine, 8}}}},
+    {kRefClock,               kNewer, {pll(kPLLReferenceSource), {}},                                   kOwnOnly,    {{{kXSYN[0], 1}, {kXSYN[1], 2}, {kXSYN[2], 3}, {kXSYN[3], 4}}}},
+    {kRefClock,               kNewer, {pll(kPLLReferenceSource), {}},                                   kOwnOnly,    {{{kXSYN[4], 5}, {kXSYN[5], 6}, {kXSYN[6], 7}, {kXSYN[7], 8}}}},
+    {kRefClockRate,           kNewer, {pll(kPLLSetting0), {}},                                          kOwnOnly,    {{{k10MHzRefClockRate, 8}, {k20MHzRefClockRate, 4}}}},
+    {kMasterTimebase,         kOlder, {field(tOlder::kTriggerBus, 1), {}},                              kOwnOnly,    {{{k20MHzTimebase, 0}, {kXSYN[7], 1}}}},
 };
 
 // The newer boards repeat one PFI input, selected by its number, as a signal that every output can carry.
-inline constexpr tNode kSharedSignalSelect = chip(48, 4);
+inline constexpr tNode kSharedSignalSelect = field(tNewer::kXSYNSharedSelect, 4);
 inline constexpr u32 kSharedSignalCode = 15;
 
 // The signals that output lines can carry. None can be inverted. PFIn of an older board puts out the signal
@@ -161,26 +168,28 @@ inline constexpr tSignalRow kOutputSignals[] = {
 // clang-format on
 
 constexpr tNode olderPFIEnable(u32 n) {
-    return chip(54, n + 1);
+    return field(tOlder::kPFIDirection, n + 1);
 }
 
 // An idle PFI line of the newer boards carries its static level.
 constexpr tNode pfiSelect(u32 n) {
     constexpr u32 kStaticLevel = 16;
-    return chip(86 + n / 3, 1 + n % 3, kStaticLevel);
+    return field(tNewer::kPFIOutputSelect + n / 3, 1 + n % 3, kStaticLevel);
 }
 constexpr tOutputRow expressPFI(u32 n) {
-    return {kPFI[n], kExpress, pfiSelect(n), chip(44, n + 1)};
+    return {kPFI[n], kExpress, pfiSelect(n), field(tNewer::kPFIDirection, n + 1)};
 }
 // The four outputs of the 37-pin connector have one switch, which stays on.
 constexpr tOutputRow fixedPFI(u32 n) {
-    return {kPFI[n], k37Pin, pfiSelect(n), node(tBlock::kFixedOutputs, 172, 1)};
+    return {kPFI[n], k37Pin, pfiSelect(n), node(tBlock::kFixedOutputs, kFixedOutputsID, 1)};
 }
 constexpr tOutputRow newerTrigger(u32 n) {
-    return {kXSYN[n], kNewer, chip(n < 4 ? 49 : 51, 1 + n % 4), chip(50, 9 + n)};
+    return {kXSYN[n], kNewer, field(n < 4 ? tNewer::kXSYNOutputA : tNewer::kXSYNOutputB, 1 + n % 4),
+            field(tNewer::kXSYNDirection, 9 + n)};
 }
 constexpr tOutputRow olderTrigger(u32 n) {
-    return {kXSYN[n], kOlder, chip(n < 4 ? 60 : 61, 1 + n % 4), chip(59, 9 + n)};
+    return {kXSYN[n], kOlder, field(n < 4 ? tOlder::kTriggerSignals0 : tOlder::kTriggerSignals4, 1 + n % 4),
+            field(tOlder::kTriggerBus, 9 + n)};
 }
 
 // Writes nothing: it tells whether PFI0 of an older board is a digital input (0) or the analog trigger's (1).
@@ -200,7 +209,7 @@ inline constexpr tLinkRow kLinks[] = {
     // A PFI line reaches the reference clock over trigger line 7.
     {kSharedSignal,      kRefClockLine,          kNewer, newerTrigger(7).select, kSharedSignalCode, newerTrigger(7).enable},
 
-    {k20MHzTimebase,     kXSYN[7],               kOlder, chip(59, 2),       1},
+    {k20MHzTimebase,     kXSYN[7],               kOlder, field(tOlder::kTriggerBus, 2),       1},
     {kPFI[7],            kChassisTrigger1,       kOlder},
     {kPFI[0],            kPFI0Input,             kOlder, kPFI0Use,          0},
     {kPFI0InputLockOut,  kAnalogComparisonEvent, kOlder, kPFI0Use,          1},

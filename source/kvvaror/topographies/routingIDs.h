@@ -27,4 +27,10 @@ inline constexpr tRoutingIDs kAOStartTriggerIDs        {0x0800001E, 0x3000001E};
 inline constexpr tRoutingIDs kAOPauseTriggerIDs        {0x3000001B, 0x1800001B};
 // clang-format on
 
+// The settings of the newer boards' phase-locked loop.
+enum tPLLRoutingID : u32 { kPLLReferenceSource, kPLLSetting0, kPLLSetting1 };
+
+// Switches on the outputs of the 37-pin connector.
+inline constexpr u32 kFixedOutputsID = 172;
+
 }  // namespace nSylR100
