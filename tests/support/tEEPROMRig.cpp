@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <stdexcept>
+
 #include "kvdevcfgp/configuration.h"
 #include "kvhostp/deviceRecord.h"
 #include "kvvaror/configurationStore.h"
@@ -12,16 +14,27 @@ namespace nTest {
 using nKvRt120::tDriverBroker;
 
 namespace {
+
 constexpr u32 kEEPROMRigID = 15;
+
+}  // namespace
 
 const nSylRLP100::tBoardDescriptor& findRigBoard(nSimulation::tModel model) {
     using namespace nSylRLP100::nProductID;
-    constexpr u32 kByModel[] = {kPCI_R740, kPCI_R741, kPXI_R745, kPCI_R750, kPCI_R752, kPXI_R753,
-                                kPXI_R762, kPCI_R763, kPCI_R773, kPCI_R784, kPXIe_R754};
-    tStatus2 status;
-    return *nSylRLP100::findBoardDescriptor(kByModel[static_cast<u32>(model)], status);
+    using enum nSimulation::tModel;
+    constexpr struct {
+        nSimulation::tModel model;
+        u32 productID;
+    } kBoards[] = {{kR740, kPCI_R740}, {kR741, kPCI_R741}, {kR745, kPXI_R745}, {kR750, kPCI_R750},
+                   {kR752, kPCI_R752}, {kR753, kPXI_R753}, {kR762, kPXI_R762}, {kR763, kPCI_R763},
+                   {kR773, kPCI_R773}, {kR784, kPCI_R784}, {kR754, kPXIe_R754}};
+    for (const auto& board : kBoards) {
+        tStatus2 status;
+        if (board.model == model)
+            return *nSylRLP100::findBoardDescriptor(board.productID, status);
+    }
+    throw std::invalid_argument("findRigBoard lists no board of this model");
 }
-}  // namespace
 
 tEEPROMRig::tEEPROMRig(const tSetup& setup)
     : setup(setup),

@@ -12,6 +12,9 @@ namespace nTest {
 using nKvDiag100::tStatus2;
 using tBytes = std::vector<u8>;
 
+// The board by which the tests of calibrations and EEPROMs know a model: for PCI or for PXI.
+const nSylRLP100::tBoardDescriptor& findRigBoard(nSimulation::tModel model);
+
 // A board as "Dev1" of its host, on virtual time, with store, initialiser and client as the framework
 // starts them. At the end nothing may be left of it, and no access may have been unknown to the board.
 class tEEPROMRig : public tStatusHolder {

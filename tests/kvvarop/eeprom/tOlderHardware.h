@@ -7,6 +7,7 @@
 #include "kvvarop/calibration/qrt/tCalSubsystem.h"
 #include "simulation/tBoard.h"
 #include "support/probes.h"
+#include "support/tEEPROMRig.h"
 #include "support/tStatusHolder.h"
 
 namespace nSylP100 {
@@ -20,8 +21,7 @@ class tOlderHardware : public tStatusHolder {
   public:
     static constexpr u32 kID = 15;
 
-    explicit tOlderHardware(tModel model)
-        : descriptor(*nSylRLP100::findBoardDescriptor(productOf(model), status)) {
+    explicit tOlderHardware(tModel model) : descriptor(nTest::findRigBoard(model)) {
         board = nSimulation::tBoard::create(model, descriptor.productID);
         nKvHostSim::addDevice({.id = kID, .productID = descriptor.productID, .board = board.get()},
                               &status.code);
@@ -66,11 +66,6 @@ class tOlderHardware : public tStatusHolder {
     std::optional<tCalSubsystem> parts;
 
   private:
-    static u32 productOf(tModel model) {
-        constexpr u32 kProducts[] = {0x5740, 0x5741, 0x5745, 0x5750, 0x5752, 0x5753, 0x5762, 0x5763, 0x5773};
-        return kProducts[static_cast<u32>(model)];
-    }
-
     u32 wires_ = 0;
 };
 

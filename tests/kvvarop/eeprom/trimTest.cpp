@@ -89,15 +89,18 @@ TEST(Trims, EveryStoredByteReachesItsOutput) {
                              r773 = {{1, 0, 12, 1}, {1, 6, 0, 1}};
     std::vector<tWire> r750 = r745;
     r750.insert(r750.end(), {{1, 1, 12, 2}, {1, 7, 13, 2}});
-    const std::vector<tWire> wirings[] = {leg, leg, r745, r750, pell, pell, pell, pell, r773};
+    using enum tModel;
+    const std::pair<tModel, std::vector<tWire>> wirings[] = {{kR740, leg},  {kR741, leg},  {kR745, r745},
+                                                             {kR750, r750}, {kR752, pell}, {kR753, pell},
+                                                             {kR762, pell}, {kR763, pell}, {kR773, r773}};
     constexpr u32 kLines[] = {0, 1, 4};
 
-    for (u32 model = 0; model < std::size(wirings); ++model) {
-        tOlderHardware rig(static_cast<tModel>(model));
+    for (const auto& [model, wiring] : wirings) {
+        tOlderHardware rig(model);
         rig.board->setLogging(false);
         for (u32 address = 78; address < 244; ++address)
             rig.board->setEEPROM(address, static_cast<u8>(address * 7));
-        for (const auto& [section, kind, first, step] : wirings[model]) {
+        for (const auto& [section, kind, first, step] : wiring) {
             tRefVoltageController& controller =
                 section == 1 ? *rig.parts->aiController : *rig.parts->aoController;
             const u32 channels = section == 1 ? rig.descriptor.aiRecord->channelCount : 2;
@@ -112,7 +115,7 @@ TEST(Trims, EveryStoredByteReachesItsOutput) {
                     const u32 output = first + channel * step;
                     ASSERT_EQ(rig.board->getTrim(kLines[output / 12], output % 12),
                               rig.board->getEEPROM(place.address))
-                        << "model " << model << " section " << section << " kind " << kind << " channel "
+                        << rig.descriptor.name << " section " << section << " kind " << kind << " channel "
                         << channel;
                 }
             }

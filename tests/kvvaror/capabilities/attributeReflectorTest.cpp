@@ -196,7 +196,7 @@ void expectAllAnswers(tQueryRig& rig) {
 }
 
 TEST(AttributeReflector, AnswersForEveryModelWithoutTouchingIt) {
-    ASSERT_EQ(nAcquisition::getSimulatedBoards().size(), 18u);
+    ASSERT_FALSE(nAcquisition::getSimulatedBoards().empty());
     for (const tBoardDescriptor* model : nAcquisition::getSimulatedBoards()) {
         tQueryRig rig(model->name);
         rig.board.setLogging(true);

@@ -13,8 +13,8 @@ using tManager = tDriftedOlderBoard::tManager;
 constexpr i64 kFactoryTime = 0xDA319180;
 
 std::string nameModel(const testing::TestParamInfo<tModel>& info) {
-    constexpr const char* kNames[] = {"R740", "R741", "R745", "R750", "R752", "R753", "R762", "R763", "R773"};
-    return kNames[static_cast<u32>(info.param)];
+    const std::string_view name = findRigBoard(info.param).name;
+    return std::string(name.substr(name.find('-') + 1));
 }
 
 struct tWithBoard : testing::TestWithParam<tModel> {
