@@ -42,6 +42,11 @@ void tSimulatedBoard::setInterruptLatency(u64 latency) {
     interruptLatency_ = latency;
 }
 
+void tSimulatedBoard::setImperfections(const tImperfections& limits) {
+    const auto changing = change();
+    limits_ = limits;
+}
+
 u32 tSimulatedBoard::getSpaceSize(u32) const {
     return 0x10000;
 }

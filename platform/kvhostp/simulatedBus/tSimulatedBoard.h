@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "kvhostp/hostTypes.h"
+#include "kvhostp/simulatedBus/tImperfections.h"
 
 namespace nKvHostSim {
 
@@ -50,6 +51,8 @@ class tSimulatedBoard {
     std::vector<tRegisterAccess> takeLog();  // since the last call
     // Nanoseconds from the rise of the interrupt line to its service; 0 at first.
     void setInterruptLatency(u64 latency);
+    // From now on; all exact at first. The board may be running or not yet have a bus.
+    void setImperfections(const tImperfections& limits);
 
   protected:
     // Lets happen all that was due up to `now` (nanoseconds of the platform clock) and answers the later time
@@ -83,6 +86,7 @@ class tSimulatedBoard {
     u64 present_ = ~u64{0};  // the time to which the board was last advanced
     tSimulatedBus* bus_ = nullptr;
     u64 interruptLatency_ = 0;
+    tImperfections limits_;
     bool isLogging_ = false;
     std::vector<tRegisterAccess> log_;
 };

@@ -1,0 +1,51 @@
+#pragma once
+
+#include "kvhostp/hostTypes.h"
+
+namespace nKvHostSim {
+
+// How far a simulated board, its bus and its host stray from exact ones, as real ones do. Each member is a
+// limit, behind which stands what real machines reach: every access, burst or interrupt draws its own value
+// up to it, from the seed. 0 is exact. Times are in nanoseconds. The board loses no sample that a real one
+// would keep: what has to wait stays in its FIFO.
+struct tImperfections {
+    u64 seed = 0;
+
+    // A register access takes from 100 ns to this, in place of one step of the clock (20 us).
+    u64 accessTime = 0;
+    // A store reaches the board so much later, but before the next read (5 us).
+    u64 storeDelay = 0;
+
+    // An interrupt is served so long after its line has risen, together with what comes meanwhile (10 ms).
+    u64 interruptDelay = 0;
+    // Another device on the line has the resolvers called, each time so long after the last (500 us).
+    u64 foreignInterval = 0;
+
+    // DMA moves from 4 to so many bytes of a channel at a time (4,096).
+    u32 burstBytes = 0;
+    // The next of these bursts comes so much later (50 us).
+    u64 burstPause = 0;
+    // Now and then no burst comes for so long; so also before the first of an output (5 ms).
+    u64 outage = 0;
+    // So many bytes that have left the board's FIFO are still in the DMA chip. They reach memory by
+    // themselves, some microseconds later (64).
+    u32 bytesInChip = 0;
+    // So many bytes that have moved are missing in the channel's count, for some microseconds (32).
+    u32 uncountedBytes = 0;
+    // Each sample of a single point reaches memory so much later than the last, or than its conversion (50
+    // us).
+    u64 pointDelay = 0;
+
+    // A status bit takes so long to settle, in place of two reads (4 ms).
+    u64 settlingTime = 0;
+    // An EEPROM is busy for so long after a write, always, in place of 2 ms or two reads (10 ms).
+    u64 programmingTime = 0;
+    // An FPGA takes at most so many bytes of its image at a time (4,096).
+    u32 imageBytes = 0;
+    // The board's clock is so many ppm fast; drawn once (100).
+    u32 clockError = 0;
+    // An input reads up to so many codes too high or too low (some).
+    u32 noise = 0;
+};
+
+}  // namespace nKvHostSim
