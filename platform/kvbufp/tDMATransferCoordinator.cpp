@@ -151,12 +151,25 @@ void tDMATransferCoordinator::announceEnd() {
         buffer_->announceEnd();
 }
 
-// Takes samples of an input; a transfer unit that reaches beyond the total is cut. The last samples of a
-// record that do not fill a block of the board's FIFO are fetched when its end is reported, and then nobody
-// can wait for a reader to make room. So DMA never takes the room that they need.
+// Takes samples of an input; a transfer unit that reaches beyond the total is cut.
 u32 tDMATransferCoordinator::put(const u8* data, u32 bytes) {
-    constexpr u64 kLargestBlock = 32;  // bytes that a board's FIFO gives to DMA only together
     const std::lock_guard lock(mutex_);
+    const u32 taken = findRoom(bytes);
+    const u64 left = transfer_.total != 0 ? transfer_.total - moved_ : taken;
+    if (taken != 0 && !isComplete_)
+        move(data, static_cast<u32>(std::min<u64>(taken, left)));
+    return taken;
+}
+
+u32 tDMATransferCoordinator::getRoomFor(u32 bytes) {
+    const std::lock_guard lock(mutex_);
+    return findRoom(bytes);
+}
+
+// The last samples of a record that do not fill a block of the board's FIFO are fetched when its end is
+// reported, and then nobody can wait for a reader to make room. So DMA never takes the room that they need.
+u32 tDMATransferCoordinator::findRoom(u32 bytes) {
+    constexpr u64 kLargestBlock = 32;  // bytes that a board's FIFO gives to DMA only together
     const u32 offered = bytes - bytes % unit_;
     if (!isMoving_ || isOutput_ || offered == 0)
         return 0;
@@ -169,11 +182,8 @@ u32 tDMATransferCoordinator::put(const u8* data, u32 bytes) {
     const u32 room = buffer_->getRoomFor(needed);
     if (room < needed) {
         const u32 free = room - std::min(room, rest);
-        const u32 taken = free - free % unit_;
-        move(data, taken);
-        return taken;
+        return free - free % unit_;
     }
-    move(data, wanted);
     return transfer_.isRestDropped ? offered : (wanted + unit_ - 1) / unit_ * unit_;
 }
 

@@ -51,9 +51,11 @@ class tDMATransferCoordinator final : public iDMATransferCoordinator,
   private:
     // Called under the board's lock.
     u32 put(const u8* data, u32 bytes) override;
+    u32 getRoomFor(u32 bytes) override;
     u32 get(u8* data, u32 bytes) override;
 
     void endMoving();
+    u32 findRoom(u32 bytes);
     void move(const u8* data, u32 bytes);
     u32 giveFromBuffer(u8* data, u32 bytes);
     u32 giveSpare(u8* data, u32 bytes);

@@ -17,9 +17,10 @@ class iDMATransferCompleteObserver {
 class iDMAEndpoint {
   public:
     virtual ~iDMAEndpoint() = default;
-    virtual u32 put(const u8* data, u32 bytes) = 0;  // board to memory: bytes taken
-    virtual u32 get(u8* data, u32 bytes) = 0;        // memory to board: bytes given
-    virtual bool isComplete() const = 0;             // the last byte has moved
+    virtual u32 put(const u8* data, u32 bytes) = 0;      // board to memory: bytes taken
+    virtual u32 getRoomFor(u32 bytes) { return bytes; }  // how many of so many bytes `put` would take now
+    virtual u32 get(u8* data, u32 bytes) = 0;            // memory to board: bytes given
+    virtual bool isComplete() const = 0;                 // the last byte has moved
 };
 
 constexpr u32 kDMAStart = 1;

@@ -16,6 +16,7 @@ class tStream {
         rig_.bus->releaseDMAChannel(channel_, nullptr);
     }
     void poll() { channel_->poll(nullptr); }
+    u64 getCount() const { return channel_->getTransferCount(nullptr); }  // bytes
 
     tEndpoint endpoint;
 

@@ -11,11 +11,12 @@ namespace nSimulation {
 class tEndpoint : public iDMAEndpoint {
   public:
     u32 put(const u8* data, u32 bytes) override {
-        bytes = std::min(bytes, room);
+        bytes = getRoomFor(bytes);
         in_.insert(in_.end(), data, data + bytes);
         room -= bytes;
         return bytes;
     }
+    u32 getRoomFor(u32 bytes) override { return std::min(bytes, room); }
     u32 get(u8* data, u32 bytes) override {
         bytes = std::min(bytes, static_cast<u32>(out_.size() - given_));
         std::copy_n(out_.begin() + static_cast<std::ptrdiff_t>(given_), bytes, data);

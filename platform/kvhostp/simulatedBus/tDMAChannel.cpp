@@ -83,17 +83,18 @@ void tDMAChannel::control(u32 operation, i32* code) {
                 isReportDue_ = false;
             }
             blockEndpoint_.position = 0;
-            moved_ = 0;
+            moved_ = counted_ = 0;
+            bytesInChip_ = 0;
             isComplete_ = false;
             isRunning_ = true;
             noteCompletion();
             swallow();
         });
     } else if (operation == kDMAStop) {
-        bus_.change([&] { isRunning_ = false; });
+        bus_.change([&] { stop(); });
     } else if (operation == kDMARelease) {
         bus_.change([&] {
-            isRunning_ = false;
+            stop();
             endpoint_ = nullptr;
         });
         const std::lock_guard lock(lock_);
@@ -106,17 +107,25 @@ void tDMAChannel::control(u32 operation, i32* code) {
     }
 }
 
+// What is still in the chip gets lost.
+void tDMAChannel::stop() {
+    isRunning_ = false;
+    bytesInChip_ = 0;
+}
+
 void tDMAChannel::poll(i32* code) {
     if (hasFailed(code))
         return;
     bus_.change([&] {
+        if (settleTime_ == tPlatformClock::kNever)  // there was no room
+            emptyChip(bytesInChip_);
         noteCompletion();
         swallow();
     });
 }
 
 u64 tDMAChannel::getTransferCount(i32* code) const {
-    return hasFailed(code) ? 0 : moved_ / bytesPerUnit_;
+    return hasFailed(code) ? 0 : counted_ / bytesPerUnit_;
 }
 
 void tDMAChannel::registerObserver(u32 kind, iDMATransferCompleteObserver& observer, i32* code) {
@@ -140,7 +149,57 @@ void tDMAChannel::unregisterObserver(u32 kind, i32* code) {
 }
 
 u32 tDMAChannel::put(const u8* data, u32 bytes) {
-    return isRunning_ && endpoint_ != nullptr ? noteMoved(endpoint_->put(data, bytes)) : 0;
+    if (!isRunning_ || endpoint_ == nullptr)
+        return 0;
+    if (bytesInChip_ == 0 && bus_.getBoard()->chance_.isExact(&tImperfections::bytesInChip))
+        return noteMoved(endpoint_->put(data, bytes));
+    return putThroughChip(data, bytes);
+}
+
+// The chip takes nothing for which memory has no room. The last of all the bytes that could move stay in it
+// for a while.
+u32 tDMAChannel::putThroughChip(const u8* data, u32 bytes) {
+    const u32 drawn = std::min(bus_.getBoard()->chance_.draw(&tImperfections::bytesInChip), kChipSize);
+    const u32 room = endpoint_->getRoomFor(bytesInChip_ + bytes);
+    const u32 taken = room - std::min(room, bytesInChip_);
+    const u32 leaving = room - std::min(drawn / 4 * 4, room);
+    const u32 fresh = leaving - std::min(leaving, bytesInChip_);
+    if (!emptyChip(leaving - fresh))
+        return 0;
+    const u32 moved = fresh != 0 ? noteMoved(endpoint_->put(data, fresh)) : 0;
+    if (moved < fresh)
+        return moved;
+    std::copy(data + moved, data + taken, chip_.begin() + bytesInChip_);
+    bytesInChip_ += taken - moved;
+    if (bytesInChip_ != 0)
+        settleLater();
+    return taken;
+}
+
+// False when memory has no room for so many bytes of the chip.
+bool tDMAChannel::emptyChip(u32 bytes) {
+    const u32 moved = bytes != 0 ? noteMoved(endpoint_->put(chip_.data(), bytes)) : 0;
+    bytesInChip_ -= moved;
+    std::copy_n(chip_.begin() + moved, bytesInChip_, chip_.begin());
+    return moved == bytes;
+}
+
+void tDMAChannel::settleLater() {
+    constexpr u64 kLeast = 1'000, kMost = 50'000;
+    tSimulatedBoard& board = *bus_.getBoard();
+    settleTime_ = std::min(settleTime_, board.present_ + kLeast + board.chance_.drawTime(kMost - kLeast));
+    bus_.noteSettling(settleTime_);
+}
+
+u64 tDMAChannel::settle(u64 now) {
+    if (now < settleTime_)
+        return settleTime_;
+    settleTime_ = tPlatformClock::kNever;
+    if (bytesInChip_ == 0)
+        counted_ = moved_;
+    else
+        emptyChip(bytesInChip_);
+    return settleTime_;
 }
 
 u32 tDMAChannel::get(u8* data, u32 bytes) {
@@ -149,6 +208,11 @@ u32 tDMAChannel::get(u8* data, u32 bytes) {
 
 u32 tDMAChannel::noteMoved(u32 bytes) {
     moved_ += bytes;
+    const u64 uncounted =
+        bus_.hasBoard() ? bus_.getBoard()->chance_.draw(&tImperfections::uncountedBytes) : 0;
+    counted_ = std::max(counted_.load(), moved_ - std::min(moved_, uncounted));
+    if (counted_ != moved_)
+        settleLater();
     noteCompletion();
     return bytes;
 }

@@ -1,11 +1,13 @@
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <map>
 #include <mutex>
 
 #include "kvhostp/iDMAChannel.h"
 #include "kvhostp/tMemBlockReferenceBase.h"
+#include "kvhostp/tPlatformClock.h"
 
 namespace nKvHostSim {
 
@@ -32,6 +34,7 @@ class tDMAChannel final : public iDMAChannel {
     // Called under the board's lock.
     u32 put(const u8* data, u32 bytes);
     u32 get(u8* data, u32 bytes);
+    u64 settle(u64 now);  // what is under way arrives; answers when more will
 
     void reportCompletion();
     bool isTaken = false;  // guarded by the bus
@@ -48,7 +51,13 @@ class tDMAChannel final : public iDMAChannel {
         bool isComplete() const override { return position == block->getSize(); }
     };
 
+    static constexpr u32 kChipSize = 64;
+
+    u32 putThroughChip(const u8* data, u32 bytes);
+    bool emptyChip(u32 bytes);
+    void stop();
     u32 noteMoved(u32 bytes);
+    void settleLater();
     void noteCompletion();
     void swallow();
 
@@ -59,7 +68,12 @@ class tDMAChannel final : public iDMAChannel {
     tBlockEndpoint blockEndpoint_;
     bool isRunning_ = false;
     bool isComplete_ = false;
-    std::atomic<u64> moved_ = 0;
+    u64 moved_ = 0;                 // bytes
+    std::atomic<u64> counted_ = 0;  // of these; the count may be behind
+
+    std::array<u8, kChipSize> chip_;  // bytes on their way from the board to memory
+    u32 bytesInChip_ = 0;
+    u64 settleTime_ = tPlatformClock::kNever;
 
     mutable std::mutex lock_;
     std::atomic<u32> bytesPerUnit_ = 1;

@@ -48,4 +48,35 @@ struct tImperfections {
     u32 noise = 0;
 };
 
+// Draws within the limits: the same values for the same seed and the same order of events.
+class tChance {
+  public:
+    void setLimits(const tImperfections& limits) {
+        limits_ = limits;
+        state_ = limits.seed;
+    }
+    template <class T>
+    bool isExact(T tImperfections::* limit) const {
+        return limits_.*limit == 0;
+    }
+
+    u32 draw(u32 tImperfections::* limit) { return static_cast<u32>(drawUpTo(limits_.*limit)); }
+    u64 draw(u64 tImperfections::* time) { return drawTime(limits_.*time); }
+    // Three of four values lie in the lowest eighth, as most delays on a bus are short.
+    u64 drawTime(u64 most) { return drawUpTo(most >> drawUpTo(7)); }
+
+  private:
+    u64 drawUpTo(u64 most) {
+        if (most == 0)
+            return 0;
+        u64 number = (state_ += 0x9E3779B97F4A7C15);
+        number = (number ^ number >> 32) * 0xD6E8FEB86659FD93;
+        number = (number ^ number >> 32) * 0xD6E8FEB86659FD93;
+        return (number >> 8) % (most + 1);
+    }
+
+    tImperfections limits_;
+    u64 state_ = 0;
+};
+
 }  // namespace nKvHostSim

@@ -13,7 +13,7 @@ tBoardChange::tBoardChange(tSimulatedBoard& board) : board_(board) {
 }
 
 tBoardChange::~tBoardChange() {
-    const u64 nextEvent = board_.advance(board_.present_);
+    const u64 nextEvent = board_.advanceTo(board_.present_);
     tSimulatedBus* bus = board_.bus_;
     const u32 completed = bus != nullptr ? bus->noteBoard(nextEvent) : 0;
     board_.lock_.unlock();
@@ -44,7 +44,7 @@ void tSimulatedBoard::setInterruptLatency(u64 latency) {
 
 void tSimulatedBoard::setImperfections(const tImperfections& limits) {
     const auto changing = change();
-    limits_ = limits;
+    chance_.setLimits(limits);
 }
 
 u32 tSimulatedBoard::getSpaceSize(u32) const {
@@ -72,7 +72,8 @@ u32 tSimulatedBoard::getSizeOf(u32 space) {
 
 u64 tSimulatedBoard::advanceTo(u64 now) {
     present_ = now;
-    return advance(now);
+    const u64 next = advance(now);
+    return bus_ != nullptr ? std::min(next, bus_->settleChannels(now)) : next;
 }
 
 void tSimulatedBoard::log(tRegisterAccess access) {

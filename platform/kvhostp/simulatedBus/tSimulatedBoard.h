@@ -65,6 +65,8 @@ class tSimulatedBoard {
     virtual bool isInterruptAsserted() const = 0;  // level of the line, enables included
     virtual u32 getSpaceSize(u32 space) const;     // 0x10000; 0: cannot be mapped
 
+    tChance chance_;
+
     tBoardChange change();  // every hook for tests begins with `auto changing = change();`
 
     u32 giveToChannel(u32 channel, const void* data, u32 bytes);  // board to memory: bytes taken
@@ -73,6 +75,7 @@ class tSimulatedBoard {
 
   private:
     friend class tBoardChange;
+    friend class tDMAChannel;
     friend class tSimulatedBus;
     friend class tSimulatedWindow;
     friend u32 readWindow(std::uintptr_t, u32);
@@ -86,7 +89,6 @@ class tSimulatedBoard {
     u64 present_ = ~u64{0};  // the time to which the board was last advanced
     tSimulatedBus* bus_ = nullptr;
     u64 interruptLatency_ = 0;
-    tImperfections limits_;
     bool isLogging_ = false;
     std::vector<tRegisterAccess> log_;
 };

@@ -268,6 +268,15 @@ u32 tSimulatedBus::noteBoard(u64 nextEvent) {
     return std::exchange(completed_, 0);
 }
 
+u64 tSimulatedBus::settleChannels(u64 now) {
+    if (now < settleTime_)
+        return settleTime_;
+    settleTime_ = tPlatformClock::kNever;
+    for (tDMAChannel& channel : channels_)
+        noteSettling(channel.settle(now));
+    return settleTime_;
+}
+
 void tSimulatedBus::reportCompleted(u32 channels) {
     for (u32 number = 0; channels != 0; ++number, channels >>= 1) {
         if ((channels & 1) != 0)

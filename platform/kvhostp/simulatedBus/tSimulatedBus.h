@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <deque>
 #include <map>
@@ -53,8 +54,12 @@ class tSimulatedBus final : public iBus {
         return number < channels_.size() ? &channels_[number] : nullptr;
     }
 
+    void noteSettling(u64 time) { settleTime_ = std::min(settleTime_, time); }
+    u64 settleChannels(u64 now);  // answers when it is to be called again
+
     void reportCompleted(u32 channels);  // called after the board's lock is released
     bool hasBoard() const { return board_ != nullptr; }
+    tSimulatedBoard* getBoard() const { return board_; }
 
     // Runs `f` under the board's lock. Then the bus looks at the interrupt line and at completed DMA
     // channels.
@@ -123,6 +128,7 @@ class tSimulatedBus final : public iBus {
     std::deque<tDMAChannel> channels_;
     std::mutex channelLock_;  // takes the place of the board's lock when there is no board
     u32 completed_ = 0;
+    u64 settleTime_ = tPlatformClock::kNever;  // of the first channel that has something under way
 
     // Guarded by the board's lock.
     tWaitPoint interruptWork_;
