@@ -78,19 +78,34 @@ TEST_P(EveryModel, RunsWithEachMechanismAndCouplingAndAtItsSlowestRate) {
     EXPECT_EQ(read(*task, 2).size(), 2u);
 }
 
-// A read on demand that does not wait leaves its scan under way, and the next one finds it.
-TEST_P(EveryModel, ReadsOnDemandWithoutWaiting) {
+// The input rises all the time, so the volts tell when they were there. Some boards bring out a short record
+// only after its interrupt, so a late one makes a read run out of time.
+TEST_P(EveryModel, AReadOnDemandBringsTheVoltsOfItsOwnMoment) {
+    constexpr f64 kSlope = 10, kTolerance = 0.01;  // volts each second, and about two codes
     useInputs(1, 1000);
     set(kSampleTimingType, kOnDemand);
-    board.setInput(0, 1.0);
-    for (u32 reads = 0; reads < 100; ++reads) {
-        f64 volts = 0;
-        tStatus2 own;
-        const u32 count = task->read(&volts, 1, 0, own);
-        ASSERT_EQ(own.code, count == 1 ? 0 : kStatusTimeout) << reads;
-        ASSERT_NEAR(volts, count, 0.01);
+    const u64 start = tPlatformClock::now();
+    const auto getVolts = [=](u64 now) { return kSlope * static_cast<f64>(now - start) / kSecond; };
+    board.setInput(0, getVolts);
+    for (const auto& [latency, timeout] :
+         std::initializer_list<std::pair<u64, u32>>{{0, 0}, {3, 0}, {3, 1}, {0, 0}}) {
+        board.setInterruptLatency(latency * kMillisecond);
+        for (u32 reads = 0; reads < 5; ++reads) {
+            tThreadUtility::sleep(10);
+            const f64 earliest = getVolts(tPlatformClock::now()) - kTolerance;
+            f64 volts = 0;
+            tStatus2 own;
+            const u32 count = task->read(&volts, 1, timeout, own);
+            if (count == 0 && timeout != 0) {
+                EXPECT_EQ(own.code, kStatusTimeout);
+                continue;
+            }
+            ASSERT_EQ(count, 1u) << latency << " " << timeout << " " << reads;
+            EXPECT_EQ(own.code, 0);
+            EXPECT_GE(volts, earliest) << latency << " " << timeout << " " << reads;
+            EXPECT_LE(volts, getVolts(tPlatformClock::now()) + kTolerance);
+        }
     }
-    EXPECT_EQ(read(*task, 1).size(), 1u);
     task->stop(status);
 }
 

@@ -329,6 +329,33 @@ TEST_F(ImmediateTap, StartsARecordForEachReadAndSkipsAroundTheScan) {
     EXPECT_EQ(1u, doneEvents);
 }
 
+// Each scan comes only when the reader has looked for it once.
+TEST_F(ImmediateTap, AwaitsTheScanThatItStartsAndDropsThatOfAnEarlierRead) {
+    engine.setRetriggerable(1, status);
+    tap.settings.isPrimed = true;
+    u16 next = 0;
+    for (const tWaiterMode mode :
+         {tWaiterMode::kNone, tWaiterMode::kPoll, tWaiterMode::kYield, tWaiterMode::kBlocking}) {
+        const auto bringScan = [this] {
+            fifo.put(2);
+            sources.sampleEnd.raise();
+        };
+        tap.settings.waiterMode = mode;
+        startRun(tap);
+        engine.onStart = {};
+        EXPECT_TRUE(read(1).empty());
+        EXPECT_EQ(kStatusTimeout, takeCode());
+        engine.onStart = [&] { converter.nextLook = bringScan; };
+        converter.nextLook = bringScan;
+        next += 2;
+        EXPECT_EQ((tSamples{next, u16(next + 1)}), read(1, 0));
+        EXPECT_EQ(0, takeCode());
+        next += 2;
+        endRun(tap);
+        tap.detach(status);
+    }
+}
+
 // The interrupt stage acknowledges a record's end after it has told of it, and that must not be the next
 // one's.
 TEST_F(ImmediateTap, StartsNoRecordWhileAnInterruptIsServed) {

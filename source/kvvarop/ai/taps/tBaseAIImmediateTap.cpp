@@ -42,7 +42,9 @@ void tBaseAIImmediateTap::onAttach(tStatus2& status) {
     buildScanTable(status);
     prepareSkipping(status);
     fifo_.settings.isOneSamplePerWord = getRepeatedRecord() % 2 != 0;  // FIFOs without this mode ignore it
-    setWaiter(createWaiter(settings.waiterMode, device_, engine_, deadline_, status));
+    const bool waitsInAnyCase = settings.isPrimed && settings.waiterMode == tWaiterMode::kNone;
+    setWaiter(createWaiter(waitsInAnyCase ? tWaiterMode::kPoll : settings.waiterMode, device_, engine_,
+                           deadline_, status));
 }
 
 void tBaseAIImmediateTap::onDetach(tStatus2&) {
@@ -113,6 +115,10 @@ void tBaseAIImmediateTap::prepareSkipping(tStatus2& status) {
 // ---- Reading
 
 u32 tBaseAIImmediateTap::readScans(u16* destination, u32 scans, u32 timeout, u32 timeUnit, tStatus2& status) {
+    if (settings.isPrimed && timeout == 0) {  // the scans that a read starts itself take only microseconds
+        timeout = 100;
+        timeUnit = kMilliseconds;
+    }
     const tReadersTurn turn(*this, timeout, timeUnit, device_, status);
     if (status.code < 0)
         return 0;
@@ -149,9 +155,12 @@ u32 tBaseAIImmediateTap::readScans(u16* destination, u32 scans, u32 timeout, u32
 
 // Reads one scan in the way that the settings choose. False when it is not whole.
 bool tBaseAIImmediateTap::readOne(u16*& destination, tStatus2& status) {
-    // A scan that comes too late for the last read belongs to this one. To start another before it is there
-    // would be an overrun.
-    if (settings.isPrimed && !isScanStarted_) {
+    if (settings.isPrimed) {
+        // An earlier read that ran out of time has left its scan. That is old now, but to start another
+        // before it is there would be an overrun.
+        u16* dropped = destination;
+        if (isScanStarted_ && awaitScans(dropped, 1, status) == 0)
+            return false;
         engine_.startNextRecord(hasRecordEnded_, status);
         isScanStarted_ = status.code >= 0;
     }
