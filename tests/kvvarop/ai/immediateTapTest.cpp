@@ -263,14 +263,24 @@ TEST_F(ImmediateTap, MayBeTakenDownWhileAnotherThreadReads) {
     }
 }
 
+// The error passes over a warning from an earlier call.
 TEST_F(ImmediateTap, CallsAReadLateThatLeavesSamplesBehind) {
-    for (const bool isWarning : {false, true}) {
+    const struct {
+        i32 earlier;
+        bool isWarning;
+        i32 expected;
+    } cases[] = {{0, false, kStatusLate},
+                 {0, true, kWarningLate},
+                 {kWarningStoppedEarly, false, kStatusLate},
+                 {kWarningStoppedEarly, true, kWarningStoppedEarly}};
+    for (const auto& each : cases) {
         tap.settings.isCounted = true;
-        tap.settings.backlogIsWarning = isWarning;
+        tap.settings.backlogIsWarning = each.isWarning;
         tap.settings.backlogGraceReads = 2;
         startRun(tap);
         fifo.put(2 * 10);
-        for (const i32 expected : {0, 0, 0, isWarning ? kWarningLate : kStatusLate}) {
+        for (const i32 expected : {each.earlier, each.earlier, each.earlier, each.expected}) {
+            result.code = each.earlier;
             EXPECT_EQ(2u, read(1).size());
             EXPECT_EQ(expected, takeCode());
         }

@@ -21,9 +21,10 @@ class SinglePoint : public testing::Test, public nKvSync100::iSchedulerAction {
     }
 
     // The number of the scan that was read, or -1.
-    i32 read(u32 timeout = 10) {
+    i32 read(u32 timeout = 10, i32 earlierWarning = 0) {
         std::array<u16, 4> samples{};
         result.clear();
+        result.code = earlierWarning;
         if (tap.readScans(samples.data(), 1, timeout, kMilliseconds, result) == 0)
             return -1;
         for (u32 channel = 0; channel < samples.size(); ++channel)
@@ -69,8 +70,12 @@ TEST_F(SinglePoint, EachReadGivesTheNextScan) {
 TEST_F(SinglePoint, AReaderThatMissesScansIsLate) {
     struct {
         bool newestOnly, isWarning;
-        i32 expected;
-    } const cases[] = {{true, false, kStatusLate}, {true, true, kWarningLate}, {false, true, kWarningLate}};
+        i32 earlier, expected;
+    } const cases[] = {{true, false, 0, kStatusLate},
+                       {true, true, 0, kWarningLate},
+                       {false, true, 0, kWarningLate},
+                       {true, false, kWarningStoppedEarly, kStatusLate},
+                       {true, true, kWarningStoppedEarly, kWarningStoppedEarly}};
     for (const auto& each : cases) {
         const i32 step = each.newestOnly ? 4 : 1;
         tap.settings.newestOnly = each.newestOnly;
@@ -88,7 +93,7 @@ TEST_F(SinglePoint, AReaderThatMissesScansIsLate) {
             EXPECT_EQ(0, result.code);
         }
         tThreadUtility::sleep(4);
-        EXPECT_EQ(scan - 1 + step, read());
+        EXPECT_EQ(scan - 1 + step, read(10, each.earlier));
         EXPECT_EQ(each.expected, result.code);
         EXPECT_EQ(scan + step, read()) << "the run goes on";
         simulated.disarm();

@@ -302,7 +302,7 @@ bool tBaseAIImmediateDMATap::readScan(u16* destination, bool isExempt, tStatus2&
         raise(status, loss);
         return false;
     }
-    if (!isExempt && !isOnTime && status.code == 0)
+    if (!isExempt && !isOnTime)
         raise(status, ring_.getHeader().latenessIsWarning != 0 ? kWarningLate : kStatusLate);
     return true;
 }

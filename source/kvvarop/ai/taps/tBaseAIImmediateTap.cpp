@@ -188,7 +188,7 @@ bool tBaseAIImmediateTap::readOne(u16*& destination, tStatus2& status) {
         return false;
 
     const bool isLate = settings.isDraining ? passes > 1 : isMoreWaiting;
-    if (settings.isCounted && !isExempt && isLate && status.code == 0)
+    if (settings.isCounted && !isExempt && isLate)
         nSylRLP100::raiseWithDevice(status, settings.backlogIsWarning ? kWarningLate : kStatusLate, device_);
     return isWhole;
 }
