@@ -89,6 +89,13 @@ struct tInputSource {
     i32 negativeSelection = -1;
 };
 
+// How many sources the inputs can see at the same time.
+enum class tSourceSwitching {
+    kEachInput,    // each input has its own
+    kOneInternal,  // one internal source; each input sees that or its connector
+    kOneForAll     // all inputs see the same internal source, or all their connectors
+};
+
 // Microseconds that the front end needs after a change.
 struct tAISettleTimes {
     u32 rangeChange;
@@ -158,6 +165,7 @@ struct tAIFrontEndCaps {
     u32 maximumScanEntries = 0;       // read on multiplexed boards
     i32 differentialInputOffset = 8;  // likewise; from a positive input to its negative one
     std::span<const tInputSource> sources;
+    tSourceSwitching sourceSwitching = tSourceSwitching::kOneInternal;
     const tAISettleTimes* settleTimes;
     std::span<const f64> filterCutoffs = {};  // hertz
     f64 filteredConvertRate = 0;              // read on multiplexed boards with a filter

@@ -88,8 +88,11 @@ inline constexpr tAISettleTimes kSettleTimes{
 inline constexpr f64 kR745Cutoffs[] = {50'000, 500'000};
 inline constexpr f64 kR750Cutoffs[] = {100'000};
 
-inline constexpr tAIFrontEndCaps kLegFrontEnd{
-    .sources = kLegSources, .settleTimes = &kLegSettleTimes, .limits = {42, -42}, .ranges = &kLegRangeTable};
+inline constexpr tAIFrontEndCaps kLegFrontEnd{.sources = kLegSources,
+                                              .sourceSwitching = tSourceSwitching::kEachInput,
+                                              .settleTimes = &kLegSettleTimes,
+                                              .limits = {42, -42},
+                                              .ranges = &kLegRangeTable};
 inline constexpr tAIFrontEndCaps kR745FrontEnd{.sources = kLegSources,
                                                .settleTimes = &kLplSettleTimes,
                                                .filterCutoffs = kR745Cutoffs,
@@ -104,10 +107,16 @@ inline constexpr tAIFrontEndCaps kPellFrontEnd{
     .sources = kPellSources, .settleTimes = &kSettleTimes, .limits = {10, -10}, .ranges = &kPellRangeTable};
 inline constexpr tAIFrontEndCaps kR773FrontEnd{
     .sources = kR773Sources, .settleTimes = &kSettleTimes, .limits = {5, -5}, .ranges = &kNPRangeTable};
-inline constexpr tAIFrontEndCaps kR784FrontEnd{
-    .sources = kR784Sources, .settleTimes = &kSettleTimes, .limits = {10, -10}, .ranges = &kTarselRangeTable};
-inline constexpr tAIFrontEndCaps kR754FrontEnd{
-    .sources = kR754Sources, .settleTimes = &kSettleTimes, .limits = {10, -10}, .ranges = &kTarselRangeTable};
+inline constexpr tAIFrontEndCaps kR784FrontEnd{.sources = kR784Sources,
+                                               .sourceSwitching = tSourceSwitching::kOneForAll,
+                                               .settleTimes = &kSettleTimes,
+                                               .limits = {10, -10},
+                                               .ranges = &kTarselRangeTable};
+inline constexpr tAIFrontEndCaps kR754FrontEnd{.sources = kR754Sources,
+                                               .sourceSwitching = tSourceSwitching::kOneForAll,
+                                               .settleTimes = &kSettleTimes,
+                                               .limits = {10, -10},
+                                               .ranges = &kTarselRangeTable};
 
 // ---- Converters ----
 

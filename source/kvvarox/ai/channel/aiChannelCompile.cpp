@@ -91,16 +91,20 @@ nSylP100::tAIChannelEntry tAIChannelExpert::compileChannel(tAISharedValues& shar
 }
 
 void tAIChannelExpert::checkSharedSettings(tAISharedValues& shared, tStatus2& status) const {
-    if (status.code < 0 || crossChannelCheck_.getCoercedValue() == 0 || isScanned())
+    if (status.code < 0 || isScanned())
         return;
-    shared.mechanism.require(mechanism_, status, {"tAIChannelExpert", tReportID{683}});
-    shared.memoryOnly.require(memoryOnly_, status, {"tAIChannelExpert", tReportID{695}});
-    filter_.checkShared(shared.filterEnable, status);
-    shared.condition.require(condition_, status, {"tAIChannelExpert", tReportID{711}});
-    excitation_.checkShared(shared.excitation, status);
-    if (context_.board->aiRecord->hasProgrammableThreshold)
-        checkThreshold(shared.threshold, status);
-    terminal_.checkShared(shared.inputSource, status);
+    if (crossChannelCheck_.getCoercedValue() != 0) {
+        shared.mechanism.require(mechanism_, status, {"tAIChannelExpert", tReportID{683}});
+        shared.memoryOnly.require(memoryOnly_, status, {"tAIChannelExpert", tReportID{695}});
+        filter_.checkShared(shared.filterEnable, status);
+        shared.condition.require(condition_, status, {"tAIChannelExpert", tReportID{711}});
+        excitation_.checkShared(shared.excitation, status);
+        if (context_.board->aiRecord->hasProgrammableThreshold)
+            checkThreshold(shared.threshold, status);
+        terminal_.checkShared(shared.inputSource, status);
+    }
+    if (terminal_.sharesSource(status))
+        terminal_.checkShared(shared.switchedSource, status);
 }
 
 void tAIChannelExpert::checkThreshold(tSharedValue<u32>& threshold, tStatus2& status) const {

@@ -20,6 +20,7 @@ struct tAISharedValues {
     tSharedValue<u32> threshold;     // on boards with a programmable one
     tSharedValue<u32> filterEnable;  // on multiplexed boards
     tSharedValue<tName> inputSource{kExternalInputSource};
+    tSharedValue<tName> switchedSource;  // of the inputs behind one switch, whose sources are always compared
     std::optional<tExcitationRecord> excitation;
 };
 

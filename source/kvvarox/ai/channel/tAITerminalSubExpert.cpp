@@ -77,6 +77,13 @@ void tAITerminalSubExpert::checkShared(tSharedValue<tName>& inputSource, tStatus
                   .add(kItemValue, inputSource_.getCoercedValue()));
 }
 
+bool tAITerminalSubExpert::sharesSource(tStatus2& status) const {
+    using enum nSylRLP100::tSourceSwitching;
+    const nSylRLP100::tSourceSwitching switching = context_.getFrontEnd().sourceSwitching;
+    return switching == kOneForAll ||
+           (switching == kOneInternal && findInputSourceOverride(status) != nullptr);
+}
+
 bool tAITerminalSubExpert::sameTerminal(const tAITerminalSubExpert& other) const {
     return configuration_.getCoercedValue() == other.configuration_.getCoercedValue() &&
            inputSource_.getCoercedValue() == other.inputSource_.getCoercedValue() && name_ == other.name_;

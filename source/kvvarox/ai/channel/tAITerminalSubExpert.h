@@ -28,7 +28,8 @@ class tAITerminalSubExpert : public nKvExpert200::iAttributeCommittalStrategy {
     // is fixed.
     void verify(tStatus2& status);
     void checkShared(tSharedValue<tName>& inputSource,
-                     tStatus2& status) const;  // kStatusInputSourcesDisagree
+                     tStatus2& status) const;   // kStatusInputSourcesDisagree
+    bool sharesSource(tStatus2& status) const;  // with other inputs, by the board's construction
     bool sameTerminal(const tAITerminalSubExpert& other) const;
 
     const tName& getPhysicalChannelName() const { return name_; }  // "ai0"

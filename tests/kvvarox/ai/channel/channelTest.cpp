@@ -301,6 +301,34 @@ TEST(AIDigitizer, AnInternalSourceStandsInForAllConnectors) {
     }
 }
 
+TEST(AIDigitizer, ChannelsBehindOneSwitchHaveOneSourceEvenWithoutTheCheck) {
+    const tName connector = u"_external_channel", reference = u"_calref_vs_aignd",
+                ground = u"_aignd_vs_aignd";
+    const struct {
+        const char* model;
+        tName first, second;
+        i32 code;
+    } cases[]{
+        {"PXIe-R754", connector, reference, kStatusInputSourcesDisagree},
+        {"PXIe-R754", reference, reference, 0},
+        {"PCI-R784", reference, connector, kStatusInputSourcesDisagree},
+        {"PCI-R773", reference, ground, kStatusInputSourcesDisagree},
+        {"PCI-R752", ground, reference, kStatusInputSourcesDisagree},
+        {"PCI-R752", connector, reference, 0},
+        {"PCI-R750", reference, u"_aognd_vs_aignd", kStatusInputSourcesDisagree},
+        {"PCI-R740", reference, u"_aognd_vs_aignd", 0},
+    };
+    for (const auto& each : cases) {
+        tDigitizerRig rig(each.model);
+        tAIChannelExpert *first = rig.add(u"ai0"), *second = rig.add(u"ai1");
+        for (tAIChannelExpert* channel : {first, second})
+            rig.set(channel, kAICrossChannelCheck, 0);
+        rig.set(first, kAIInputSource, each.first);
+        rig.set(second, kAIInputSource, each.second);
+        EXPECT_EQ(rig.compile(), each.code) << each.model;
+    }
+}
+
 TEST(AIDigitizer, DescribesTheChannelThatATriggerNames) {
     tDigitizerRig rig("PCI-R750");
     rig.add(u"ai0");
