@@ -34,6 +34,7 @@ class tAORefactorChannelExpert final : public tScalingChannelExpert,
     f64 scaleReverse(f64 value, u32, u32, u32*, tStatus2& status) override;
 
     u32 getNumber() const { return number_; }
+    bool isGrounding() const { return isGrounded_.getCoercedValue() != 0; }  // all outputs of the board
 
     // ---- A compile, in this order
 

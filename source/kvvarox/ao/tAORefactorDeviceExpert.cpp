@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "kvrtp/parameterBlocks.h"
+#include "kvvaror/aoRefactor/tAO_DACSupervisor.h"
 #include "kvvarox/defaults/modelDefaults.h"
 
 namespace nSylX100 {
@@ -280,8 +281,10 @@ void tAORefactorDeviceExpert::addSteps(std::initializer_list<tControlStep> steps
 
 // clang-format off
 void tAORefactorDeviceExpert::addCommitControlOperations(tAdder& adder, tStatus2& status) {
+    const bool isGrounding = std::ranges::any_of(channels_, &tAORefactorChannelExpert::isGrounding);
     addSteps({
         {dacs_, kControlCommit},
+        tControlStep{dacs_, nSylR100::tAO_DACSupervisor::kControlGroundOutputs}.onlyIf(isGrounding),
         {stream_.getClockWait(), kControlCommit},
         stepsOf<&tAORefactorTimingExpert::addCommitControlOperations>(&timing_),
         stepsOf<&tAOStreamSubExpert::addCommitControlOperations>(&stream_),

@@ -435,21 +435,30 @@ TEST(OutputGround, ItTakesAllOutputsToZeroAndBack) {
         rig.task->stop(rig.status);
 
         rig.set(kAOAllowGroundReference, 1);
-        rig.set(kAOGroundReference, 1);  // too early to act
+        rig.set(kAOGroundReference, 1, u"ao0");  // counts from the start on
         rig.write({5, -5});
         rig.task->start(rig.status);
-        EXPECT_EQ(rig.getCode(1), 16222);
-        for (const u32 isGrounded : {1, 0, 1, 0}) {
+        EXPECT_EQ(rig.getCode(1), 0);
+        for (const u32 isGrounded : {1, 0, 1, 0, 1}) {
             rig.set(kAOGroundReference, isGrounded, u"ao0");
             EXPECT_EQ(rig.getCode(1), isGrounded ? 0 : 16222);
             EXPECT_EQ(rig.getCode(0), isGrounded ? 0 : -16222);
         }
+        rig.task->stop(rig.status);
+        rig.write({5, -5});
+        rig.task->start(rig.status);
+        EXPECT_EQ(rig.getCode(1), 0);
+        rig.set(kAOGroundReference, 0);
+        EXPECT_EQ(rig.getCode(1), 16222);
     }
 }
 
 TEST(OutputGround, ItEndsWithItsTaskAndThatTasksOutputsStayAtZero) {
     const std::function<void(tOutputRig&)> ends[]{[](tOutputRig& rig) { rig.renewTask({0}); },
-                                                  [](tOutputRig& rig) { rig.task->abort(rig.status); },
+                                                  [](tOutputRig& rig) {
+                                                      rig.task->abort(rig.status);
+                                                      rig.set(kAOGroundReference, 0);
+                                                  },
                                                   [](tOutputRig& rig) {
                                                       rig.task->stop(rig.status);
                                                       rig.set(kAOGroundReference, 0);
@@ -486,9 +495,9 @@ TEST(OutputGround, ItStaysWhileAnotherTaskAsksForIt) {
         tOutputRig rig(model, {0});
         const auto ground = [&] {
             rig.set(kAOAllowGroundReference, 1);
+            rig.set(kAOGroundReference, 1);
             rig.write({5});
             rig.task->start(rig.status);
-            rig.set(kAOGroundReference, 1);
         };
         ground();
         const auto first = std::move(rig.task);
