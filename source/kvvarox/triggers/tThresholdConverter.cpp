@@ -119,7 +119,8 @@ tThresholdConverter::tThreshold tThresholdConverter::toDacCode(f64 volts, const 
 }
 
 // The fine DAC makes up for the coarse one's step and for the errors that calibration has found. It rests in
-// the middle of its range, and a higher code raises the threshold.
+// the middle of its range, and a higher code raises the threshold. Errors beyond its range come of damaged
+// constants, and count as none.
 tThresholdConverter::tThreshold tThresholdConverter::twoDacCode(const tThreshold& coarse, f64 volts,
                                                                 const tRange& span, bool isUpper,
                                                                 tStatus2& status) const {
@@ -132,8 +133,12 @@ tThresholdConverter::tThreshold tThresholdConverter::twoDacCode(const tThreshold
     const u32 dac = isUpper ? tRetriever::kUpperDAC : tRetriever::kLowerDAC;
     const f64 gain = retriever_->getGain(*source_.inputRange, source_.channelIndex, dac, status);
     const f64 offset = retriever_->getOffset(*source_.inputRange, source_.channelIndex, dac, status);
-    const f64 error = (gain - 1.0) * volts + offset;
-    const f64 step = toThresholdCode(span.getHigh(status) * kFineSpanPerVolt) * kVoltsPerCodeAndSpan;
+    const f64 high = span.getHigh(status);
+    const f64 step = toThresholdCode(high * kFineSpanPerVolt) * kVoltsPerCodeAndSpan;
+    const bool isPlausible = std::abs(gain - 1.0) * high + std::abs(offset) <= kRestCode * step;
+    if (!isPlausible)  // or not even numbers
+        raise(status, kWarningInputCalibrationInvalid);
+    const f64 error = isPlausible ? (gain - 1.0) * volts + offset : 0;
     const u8 fine = nSylRLP100::clampToInteger<u8>(kRestCode - (error - (volts - coarse.volts)) / step + 0.5);
     return {static_cast<u16>(coarse.code << 8 | fine), error - (kRestCode - fine) * step + coarse.volts};
 }

@@ -73,26 +73,35 @@ TEST(AnalogStart, BeginsAtItsLevel) {
 }
 
 TEST(AnalogStart, FollowsTheStoredGainAndOffsetOfAnOlderBoard) {
-    tInputRig rig("R753", 2);
-    EXPECT_NEAR(startOnRamp(rig, 2.0), 2.0, 0.01);
-
+    const auto expectStart = [](f32 gain, f32 offset, f64 volts, i32 code) {
+        SCOPED_TRACE(gain);
+        tInputRig rig("R753", 2);
+        const auto map = nSylP100::createQRTContentMap(rig.device.getDescriptor(), rig.status);
+        using namespace nSylP100;
+        for (const auto& [kind, value] : {std::pair{kFirstTriggerGain, gain},
+                                          {kFirstTriggerOffset, offset},
+                                          {kSecondTriggerGain, gain},
+                                          {kSecondTriggerOffset, offset}}) {
+            const u32 address =
+                map->getCalibrationItem({kind, kTriggerSection, 1, nSylRLP100::k10V}, rig.status).address;
+            for (u32 byte = 0; byte < sizeof value; ++byte)
+                rig.board.setEEPROM(address + byte,
+                                    static_cast<u8>(std::bit_cast<u32>(value) >> (24 - 8 * byte)));
+        }
+        rig.task.reset();
+        rig.restartDevice();
+        rig.renewTask(2);
+        EXPECT_NEAR(startOnRamp(rig, 2.0), volts, 0.01);
+        EXPECT_NEAR(rig.get(kStartTriggerLevel), 2.0, 0.01);
+        EXPECT_EQ(rig.takeCode(), code);
+    };
+    expectStart(1, 0, 2.0, 0);
     // A comparator that is said to see 1 % and 30 mV too much is set so much lower.
-    const auto map = nSylP100::createQRTContentMap(rig.device.getDescriptor(), rig.status);
-    using namespace nSylP100;
-    for (const auto& [kind, value] : {std::pair{kFirstTriggerGain, 1.01f},
-                                      {kFirstTriggerOffset, 0.03f},
-                                      {kSecondTriggerGain, 1.01f},
-                                      {kSecondTriggerOffset, 0.03f}}) {
-        const u32 address =
-            map->getCalibrationItem({kind, kTriggerSection, 1, nSylRLP100::k10V}, rig.status).address;
-        for (u32 byte = 0; byte < sizeof value; ++byte)
-            rig.board.setEEPROM(address + byte,
-                                static_cast<u8>(std::bit_cast<u32>(value) >> (24 - 8 * byte)));
-    }
-    rig.task.reset();
-    rig.restartDevice();
-    rig.renewTask(2);
-    EXPECT_NEAR(startOnRamp(rig, 2.0), 1.95, 0.01);
+    expectStart(1.01f, 0.03f, 1.95, 0);
+    // Constants that are erased or damaged count as none.
+    expectStart(std::bit_cast<f32>(~u32{0}), 0, 2.0, kWarningInputCalibrationInvalid);
+    expectStart(1, INFINITY, 2.0, kWarningInputCalibrationInvalid);
+    expectStart(0, 0, 2.0, kWarningInputCalibrationInvalid);
 }
 
 TEST(Accessory, AChannelRunsThroughItsExpertsAndReadsTheSameVolts) {
