@@ -1,6 +1,7 @@
 #include "kvvarox/retrievers/storedRetrievers.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 #include "kvvaror/configurationStore.h"
@@ -203,14 +204,21 @@ void tR753_R763AnalogTriggerCalibrationDataRetriever::initialize(IkelmObjectEZPt
     if (status.code < 0 || isSimulated_)
         return;
 
-    const std::vector<u8> bytes = readCalibrationData(data, status);
     const std::size_t count = std::size(kTriggerRanges) * board.aiRecord->channelCount * kTriggerDACs;
-    if (bytes.size() < count * sizeof(tLine))
-        raise(status, kStatusCalibrationFailed);
-    if (!tryAllocate(&status.code, [&] { lines_.resize(count); }))
+    if (!tryAllocate(&status.code, [&] { lines_.assign(count, {NAN, NAN}); }))
         return;
-    std::memcpy(lines_.data(), bytes.data(), count * sizeof(tLine));
     channelCount_ = board.aiRecord->channelCount;
+
+    tStatus2 own;
+    const std::vector<u8> bytes = readCalibrationData(data, own);
+    // Without constants the start of the board has failed. Its pools tell a task why, so it must reach them.
+    if (own.code == kStatusNoStoredCalibration)
+        return;
+    if (bytes.size() < count * sizeof(tLine))
+        raise(own, kStatusCalibrationFailed);
+    if (own.code >= 0)
+        std::memcpy(lines_.data(), bytes.data(), count * sizeof(tLine));
+    status.mergeStatus(own);
 }
 
 auto tR753_R763AnalogTriggerCalibrationDataRetriever::findLine(const tScaledRange& range, u32 channel,

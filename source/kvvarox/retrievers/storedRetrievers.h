@@ -55,7 +55,7 @@ class tTarselSylvarAOCalibrationDataRetriever final : public iAOCalibrationDataR
     bool isUncalibratedRange_ = false;  // the one asked for last
 };
 
-// Gain and offset are 0 for a range that the boards do not have.
+// Gain and offset are 0 for a range that the boards do not have, and NaN while no constants are stored.
 class tR753_R763AnalogTriggerCalibrationDataRetriever final : public iAnalogTriggerCalibrationDataRetriever {
   public:
     void initialize(IkelmObjectEZPtr device, const tBoardDescriptor& board, tStatus2& status) override;

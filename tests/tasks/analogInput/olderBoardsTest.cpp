@@ -1,8 +1,13 @@
 // The older boards from attributes to volts.
+#include <filesystem>
+
+#include "acquisition/tImageFolder.h"
 #include "support/tInputRig.h"
 
 namespace nTest {
 namespace {
+
+using nAcquisition::tImageFolder;
 
 TEST(OlderInput, EveryModelReadsVoltsAndDeliversItsWholeRecord) {
     const std::pair<const char*, i16> models[]{{"R740", 512},  {"R741", 512},  {"R745", 512},
@@ -80,6 +85,31 @@ TEST(OlderInput, ARecordThatFitsStaysOnTheBoardUntilItsEnd) {
     rig.reset(kReferenceTriggerType);
     rig.device.restartInputs();
     EXPECT_EQ(rig.readRaw(1000), rig.getScans(0, 1000));
+}
+
+TEST(OlderInput, HearsWhyTheFirstStartOfItsBoardHasFailed) {
+    for (const char* model : {"R745", "R752", "R763"}) {
+        SCOPED_TRACE(model);
+        tInputRig rig(model, 0);
+        const nSylRLP100::tBoardDescriptor& board = rig.device.getDescriptor();
+        rig.device.remove();
+        nKelm100::removeDevice(rig.device.getGUID(), rig.status);
+        nKelm100::addDevice(
+            {.hostName = {}, .guid = rig.device.getGUID(), .name = u"Dev1", .productID = board.productID},
+            rig.status);
+        std::filesystem::remove(tImageFolder::getPath(tImageFolder::listImages(board).back()));
+        rig.device.insert(rig.status);
+        tImageFolder::provide(board);
+
+        rig.renewTask(1);
+        rig.task->start(rig.status);
+        EXPECT_EQ(rig.takeCode(), kStatusFileNotOpened);
+        rig.setClock(1000);
+        rig.set(kStartTriggerType, kAnalogEdge);
+        rig.set(kStartTriggerAnalogSource, u"ai0");
+        rig.task->start(rig.status);
+        EXPECT_EQ(rig.takeCode(), kStatusFileNotOpened);
+    }
 }
 
 }  // namespace
