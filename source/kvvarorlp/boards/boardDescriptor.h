@@ -259,8 +259,10 @@ struct tAIRecord {
     u32 alternativeSampleSizeInBytes = 0;   // of a sample that comes by DMA without a buffer
     bool hasProgrammableThreshold = false;  // the FIFO requests a transfer at a level that the user chooses
     const tAIPrimitiveClassNames* classNames;
-    bool hasUnsignedData = false;       // the codes are unsigned in every range
-    bool allowsRuntimeChanges = false;  // range and input may change while the task runs
+    bool hasUnsignedData = false;  // the codes are unsigned in every range
+    // Range and input may change while the task runs. No model may set this yet: the samples are scaled for
+    // the new range at once, but the front end takes it only at the next commit.
+    bool allowsRuntimeChanges = false;
     bool isSinglePointCapable = false;  // hardware-timed single point
 };
 

@@ -64,6 +64,11 @@ void tTarselLineFilterExpert::initialize(const tGUID& device, u32 blockCount, iT
 void tTarselLineFilterExpert::requestFilter(tAttribute<tName>& terminal, tAttribute<u32>& filterEnable,
                                             tAttributeBase&, tAttribute<f64>& minimumPulseWidth,
                                             tAttributeBase& unsupported, tAttributeBase&, tStatus2& status) {
+    // A terminal asks once in each compile. If it asks again, the compile before has failed behind the
+    // requests.
+    if (std::ranges::count(askers_, &terminal) != 0)
+        endCompile();
+    tryAllocate(&status.code, [&] { askers_.push_back(&terminal); });
     if (unsupported.isUserSet(status))
         raise(status, kStatusAttributeNotSupported, tReport().device(device_).attribute(unsupported.getID()));
     const bool isEnabled = filterEnable.getValue(status) != 0;
@@ -136,8 +141,9 @@ void tTarselLineFilterExpert::record(const lineFilterEntry& wanted, tStatus2& st
     }
 }
 
-// Called by a commit or after an error. The next request belongs to a new compile.
+// The next request belongs to a new compile.
 void tTarselLineFilterExpert::endCompile() {
+    askers_.clear();
     for (tRequest& request : requests_)
         request.isLeftover = true;
 }

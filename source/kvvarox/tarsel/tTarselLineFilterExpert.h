@@ -45,6 +45,7 @@ class tTarselLineFilterExpert : public nKvVctR100::iFilterLineManager {
     const nSylRLP100::tLineFilterRecord* record_ = nullptr;  // null: no line has a filter
     std::deque<tSettingsManager<nSylR100::tTarselLineFilterSettings>> blocks_;
     std::vector<tRequest> requests_;
+    std::vector<const tAttribute<tName>*> askers_;  // in this compile; told apart by address alone
 };
 
 }  // namespace nSylX100

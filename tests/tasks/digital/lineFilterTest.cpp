@@ -32,12 +32,9 @@ struct LineFilter : testing::TestWithParam<std::string>, tLineRig {
         manager = nKvVctR100::createFilterLineManager(counters->filterLineManagerName, status);
         manager->initialize(device.getGUID(), 1, task.get(), terminals.get(), status);
     }
-    void compile(std::initializer_list<tInput> inputs) {
-        if (task->getState() >= tTask::kCommitted)
-            send(&nKvVctR100::iFilterLineManager::getUncommitControlOperations);
-        task->unreserve(status);
+    void request(std::initializer_list<tInput> inputs) {
         for (const tInput& input : inputs) {
-            nKvExpert200::tAttribute<tName> terminal(1);
+            nKvExpert200::tAttribute<tName>& terminal = counterInputs.at(&input - inputs.begin());
             nKvExpert200::tAttribute<u32> isEnabled(2), unsupported(3), reserved(4);
             nKvExpert200::tAttribute<f64> width(5);
             terminal.setDefault(input.terminal, status);
@@ -50,6 +47,14 @@ struct LineFilter : testing::TestWithParam<std::string>, tLineRig {
             if (status.code < 0)
                 return;
         }
+    }
+    void compile(std::initializer_list<tInput> inputs) {
+        if (task->getState() >= tTask::kCommitted)
+            send(&nKvVctR100::iFilterLineManager::getUncommitControlOperations);
+        task->unreserve(status);
+        request(inputs);
+        if (status.code < 0)
+            return;
         manager->commit(status);
         task->commit(status);
         send(&nKvVctR100::iFilterLineManager::getCommitControlOperations);
@@ -81,6 +86,10 @@ struct LineFilter : testing::TestWithParam<std::string>, tLineRig {
         return filters;
     }
 
+    struct tTerminal : nKvExpert200::tAttribute<tName> {
+        tTerminal() : tAttribute(1) {}
+    };
+    std::array<tTerminal, 5> counterInputs;
     std::unique_ptr<nKvRoute220::iTerminalUtilities> terminals;
     std::unique_ptr<nKvVctR100::iFilterLineManager> manager;
 };
@@ -144,7 +153,10 @@ TEST_P(LineFilter, CountersMustAgreeInEveryCompile) {
     }
     compile({{u"PFI3", kSmall}, {u"PFI4", 1.0}});  // fails for another reason
     EXPECT_EQ(takeCode(), kStatusValueOutOfRange);
-    compile({{u"PFI3", kMedium}});
+    for (const f64 width : {kLarge, kSmall})
+        request({{u"PFI3", width}, {u"PFI3", width}});  // a compile that fails behind the filters
+    EXPECT_EQ(takeCode(), 0);
+    compile({{u"PFI3", kMedium}, {u"PFI3", kMedium}});
     EXPECT_EQ(getFilters(), (tFilters{{kFilteredPFI, 3, kMediumFilter}}));
 }
 
