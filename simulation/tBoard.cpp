@@ -14,7 +14,7 @@ std::unique_ptr<tBoard> tBoard::create(tModel model, u32 productID) {
     return std::make_unique<tTarselBoard>(record, productID);
 }
 
-tBoard::tBoard(const tModelRecord& model) : model_(model), analog_(model), signals_(*this, now_) {}
+tBoard::tBoard(const tModelRecord& model) : model_(model), analog_(model, chance_), signals_(*this, now_) {}
 
 void tBoard::setInput(u32 channel, f64 volts) {
     auto changing = change();

@@ -8,6 +8,7 @@
 #include "kvhostp/simulatedBus/tSimulatedBoard.h"
 #include "simulation/blocks/analog/tAnalogModel.h"
 #include "simulation/blocks/tEEPROMCells.h"
+#include "simulation/blocks/tSettlingBit.h"
 #include "simulation/blocks/tSignals.h"
 
 namespace nSimulation {
@@ -90,9 +91,10 @@ class tBoard : public nKvHostSim::tSimulatedBoard, protected iSourceUser {
     virtual bool writeRegister(u32 space, u32 offset, u32 width, u32 value) = 0;
 
     const tModelRecord& model_;
+    const tBoardTime time_{chance_, now_};
     tAnalogModel analog_;
     tSignals signals_;
-    tEEPROMCells eepromCells_;
+    tEEPROMCells eepromCells_{time_};
     u64 now_ = 0;  // up to here everything has happened
 
   private:

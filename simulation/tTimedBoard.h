@@ -12,6 +12,7 @@
 #include "simulation/blocks/digital/tPort.h"
 #include "simulation/blocks/tClocks.h"
 #include "simulation/blocks/tDMAChannelBlock.h"
+#include "simulation/blocks/tDMAPace.h"
 #include "simulation/blocks/tRouting.h"
 #include "simulation/blocks/tTimingCore.h"
 #include "simulation/registerKeys.h"
@@ -40,7 +41,7 @@ class tTimedBoard : public tBoard {
 
     tTimedBoard(const tModelRecord& model, u32 dmaChannels)
         : tBoard(model),
-          inputFIFO_(model),
+          inputFIFO_(model, time_),
           scanList_(model, analog_, inputFIFO_),
           outputs_(model, analog_),
           timing_(model, signals_, scanList_, outputs_),
@@ -69,7 +70,7 @@ class tTimedBoard : public tBoard {
     tPort port_;
     typename Parts::tDigitalIO correlatedIO_;
     tClocks clocks_;
-    tChassisLink chassisLink_;
+    tChassisLink chassisLink_{.isBusy = tSettlingBit(time_)};
     std::optional<u32> inputChannel_;  // the DMA channel of the AI FIFO
     std::optional<u32> counterChannels_[2];
 
@@ -87,6 +88,9 @@ class tTimedBoard : public tBoard {
     void runUntil(u64 end);
     bool isTooSlow(u64 time) const;
     void endStall();
+    void runBursts();
+    u32 give(u32 channel, const void* data, u32 bytes);
+    u32 take(u32 channel, void* data, u32 bytes);
     void transfer();
     void transferInput();
     u64 getNextCall() const;
@@ -99,10 +103,13 @@ class tTimedBoard : public tBoard {
     }
 
     std::vector<tDMAChannelBlock> blocks_;
+    tDMAPace pace_{chance_};
     u64 transferredAt_ = 0;  // analog input
     u64 stallEnd_ = tPlatformClock::kNever;
     u64 promise_ = 0;  // the last answer of `advance`, on the board's clock
     u64 lost_ = 0;     // what the board's clock has left out
+    u64 drift_ = 0;    // what it has gained, in millionths of a nanosecond
+    u64 seen_ = 0;     // the platform's time at the last call
 };
 
 template <class Parts>
@@ -126,13 +133,16 @@ tDMAChannelBlock* tTimedBoard<Parts>::findBlock(u32 offset) {
 // more to catch up at each call than at the last. So its own clock leaves out the time that it cannot follow.
 template <class Parts>
 u64 tTimedBoard<Parts>::advance(u64 time) {
-    u64 now = time - std::min(time, lost_);
+    drift_ += (std::max(time, seen_) - seen_) * chance_.getLimit(&tImperfections::clockError);
+    seen_ = std::max(time, seen_);
+    const u64 gained = drift_ / 1'000'000;
+    u64 now = time + gained - std::min(time, lost_);
     for (u64 next = getNext(); next <= now; next = getNext()) {
         runUntil(std::min(now, next + kSlice));
         transfer();
         if (isTooSlow(time)) {
             now = now_;
-            lost_ = tPlatformClock::now() - now;
+            lost_ = tPlatformClock::now() + gained - now;
         }
     }
     now_ = std::max(now_, now);
@@ -145,7 +155,7 @@ u64 tTimedBoard<Parts>::advance(u64 time) {
     // An early call costs less than a bus that is told of a new time after every word that is read.
     const u64 next = getNextCall();
     promise_ = promise_ > now_ ? std::min(promise_, next) : next;
-    return promise_ != tPlatformClock::kNever ? promise_ + lost_ : promise_;
+    return promise_ != tPlatformClock::kNever ? promise_ + lost_ - gained : promise_;
 }
 
 template <class Parts>
@@ -156,7 +166,7 @@ bool tTimedBoard<Parts>::isTooSlow(u64 time) const {
 template <class Parts>
 u64 tTimedBoard<Parts>::getNext() const {
     return std::min({timing_.getNext(), trigger_.getNext(), correlatedIO_.getNext(), clocks_.getNext(),
-                     signals_.getNext(), stallEnd_});
+                     signals_.getNext(), stallEnd_, pace_.getNext()});
 }
 
 // Lets everything happen up to `end`, or until half a FIFO has come or gone.
@@ -172,6 +182,8 @@ void tTimedBoard<Parts>::runUntil(u64 end) {
         signals_.settle();
         if (isRingRunning() && !isStalled())
             transferInput();
+        if (!pace_.isExact())
+            transfer();
         if (inputFIFO_.getCount() >= highest || outputs_.getSampleCount() < lowest ||
             correlatedIO_.getInputCount() > highestDigital || correlatedIO_.getOutputCount() < lowestDigital)
             return;
@@ -190,8 +202,10 @@ void tTimedBoard<Parts>::runNext() {
         signals_.run(now_);
     else if (correlatedIO_.getNext() <= now_)
         correlatedIO_.run(now_);
-    else
+    else if (stallEnd_ <= now_)
         endStall();
+    else
+        runBursts();
 }
 
 template <class Parts>
@@ -201,27 +215,45 @@ void tTimedBoard<Parts>::endStall() {
 }
 
 template <class Parts>
+void tTimedBoard<Parts>::runBursts() {
+    pace_.run(now_);
+    transfer();
+}
+
+template <class Parts>
+u32 tTimedBoard<Parts>::give(u32 channel, const void* data, u32 bytes) {
+    return pace_.moveBurst(channel, bytes, now_,
+                           [&](u32 burst) { return giveToChannel(channel, data, burst); });
+}
+
+template <class Parts>
+u32 tTimedBoard<Parts>::take(u32 channel, void* data, u32 bytes) {
+    return pace_.moveBurst(channel, bytes, now_,
+                           [&](u32 burst) { return takeFromChannel(channel, data, burst); });
+}
+
+template <class Parts>
 void tTimedBoard<Parts>::transfer() {
     if (isStalled())
         return;
     transferInput();
-    const auto give = [this](std::optional<u32> channel) {
-        return [this, channel](const void* data, u32 bytes) { return giveToChannel(*channel, data, bytes); };
+    const auto giveTo = [this](std::optional<u32> channel) {
+        return [this, channel](const void* data, u32 bytes) { return give(*channel, data, bytes); };
     };
-    const auto take = [this](std::optional<u32> channel) {
-        return [this, channel](void* data, u32 bytes) { return takeFromChannel(*channel, data, bytes); };
+    const auto takeFrom = [this](std::optional<u32> channel) {
+        return [this, channel](void* data, u32 bytes) { return take(*channel, data, bytes); };
     };
     if (const auto channel = outputs_.getDMAChannel()) {
-        outputs_.fill(take(channel));
+        outputs_.fill(takeFrom(channel));
         timing_.getAO().updateRequest();
     }
     if (const auto channel = correlatedIO_.getInputChannel())
-        correlatedIO_.drainInput(give(channel));
+        correlatedIO_.drainInput(giveTo(channel));
     if (const auto channel = correlatedIO_.getOutputChannel())
-        correlatedIO_.fillOutput(take(channel));
+        correlatedIO_.fillOutput(takeFrom(channel));
     for (u32 counter = 0; counter < std::size(counterChannels_); ++counter) {
         if (counterChannels_[counter])
-            timing_.getCounter(counter).getStored().drain(give(counterChannels_[counter]));
+            timing_.getCounter(counter).getStored().drain(giveTo(counterChannels_[counter]));
     }
 }
 
@@ -230,12 +262,13 @@ void tTimedBoard<Parts>::transferInput() {
     if (isRingRunning()) {
         if (inputFIFO_.getSamplesToTransfer() != 0)
             return;
-        while (!inputFIFO_.isEmpty() && blocks_[*inputChannel_].put(inputFIFO_.getFirstSample()))
+        const auto put = [this] { return blocks_[*inputChannel_].put(inputFIFO_.getFirstSample()); };
+        while (!inputFIFO_.isEmpty() && pace_.movePoint(*inputChannel_, now_, put))
             inputFIFO_.dropFirstSample();
     } else if (inputChannel_ && inputFIFO_.isDMAOn() && inputFIFO_.getSamplesToTransfer() == 0) {
         transferredAt_ = now_;
         inputFIFO_.transfer(
-            [this](const void* data, u32 bytes) { return giveToChannel(*inputChannel_, data, bytes); });
+            [this](const void* data, u32 bytes) { return give(*inputChannel_, data, bytes); });
     }
 }
 
@@ -250,7 +283,7 @@ u64 tTimedBoard<Parts>::getNextCall() const {
         next = std::min(next, ai.getTimeOfSamples(1));
     if (correlatedIO_.isAwaited() || isAwaitingLines())
         next = std::min(next, getNext());
-    return std::min(next, getNextTransfer());
+    return std::min({next, getNextTransfer(), pace_.getNext()});
 }
 
 // Whether an enabled interrupt may come of what one block puts on a line and another one follows.

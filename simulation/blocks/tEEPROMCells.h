@@ -5,7 +5,7 @@
 #include <string_view>
 #include <utility>
 
-#include "kvhostp/hostTypes.h"
+#include "simulation/blocks/tBoardTime.h"
 
 namespace nSimulation {
 
@@ -18,6 +18,8 @@ class tEEPROMCells {
         u32 address, bytes;
         u64 value;
     };
+
+    explicit tEEPROMCells(const tBoardTime& time) : time_(time) {}
 
     u8& operator[](u32 address) { return bytes_[address % kSize]; }
 
@@ -36,18 +38,21 @@ class tEEPROMCells {
             return;
         isBroken_ = bytesToFailure_ && (*bytesToFailure_)-- == 0;
         (*this)[address] = isBroken_ ? 0xFF : value;
+        busyUntil_ = time_.now + time_.chance.getLimit(&tImperfections::programmingTime);
     }
     void breakAfter(u32 bytes) { bytesToFailure_ = bytes; }
     void mend() {
         bytesToFailure_.reset();
         isBroken_ = false;
     }
-    bool isBroken() const { return isBroken_; }  // it stays busy
+    bool isBusy() const { return isBroken_ || time_.now < busyUntil_; }  // beyond what an exact chip takes
 
   private:
     std::array<u8, kSize> bytes_{};
     std::optional<u32> bytesToFailure_;
     bool isBroken_ = false;
+    const tBoardTime& time_;
+    u64 busyUntil_ = 0;
 };
 
 // What the factory has stored in every board.

@@ -26,7 +26,7 @@ class tSerialEEPROM {
 
     void takeByte(u32 number);
     u32 getHeaderBytes() const { return isSmall_ ? 2 : 3; }
-    bool isBusy() const { return busyReads_ > 0 || cells_.isBroken(); }
+    bool isBusy() const { return busyReads_ > 0 || cells_.isBusy(); }
 
     const bool isSmall_;
     tEEPROMCells& cells_;

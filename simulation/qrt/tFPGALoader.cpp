@@ -1,5 +1,6 @@
 #include "simulation/qrt/tFPGALoader.h"
 
+#include <algorithm>
 #include <array>
 #include <utility>
 
@@ -85,13 +86,28 @@ bool tFPGALoader::answers(u32 offset) const {
     return hasFirst_;
 }
 
+u32 tFPGALoader::drawPart() {
+    const bool isWhole = time_.chance.isExact(&tImperfections::imageBytes);
+    const u32 drawn = time_.chance.draw(&tImperfections::imageBytes) / 4 * 4;
+    return isWhole ? kMostBytes : std::clamp(drawn, 4u, kMostBytes);
+}
+
+// When it takes more after a part of its image.
+u64 tFPGALoader::drawNextTake() {
+    constexpr u64 kLongestPause = 50'000;
+    const bool isWhole = time_.chance.isExact(&tImperfections::imageBytes);
+    return isWhole ? 0 : time_.now + 1 + time_.chance.drawTime(kLongestPause);
+}
+
 tFPGALoader::tWindow tFPGALoader::takeImage(const std::function<u32(u32, u8*, u32)>& take) {
-    bool hasBegun = false;
+    bool hasBegun = false, hasTaken = false;
     for (u32 channel = 0; channel < 4; ++channel) {
         if (!isFirstLoading_ && channel != secondChannel_)
             continue;
-        std::array<u8, 4096> bytes;
-        while (const u32 count = take(channel, bytes.data(), bytes.size())) {
+        std::array<u8, kMostBytes> bytes;
+        while (const u32 count = time_.now < nextTake_ ? 0 : take(channel, bytes.data(), drawPart())) {
+            hasTaken = true;
+            nextTake_ = drawNextTake();
             if (std::exchange(isImageNew_, false)) {
                 if (imageCount_ == images_.size())
                     images_.emplace_back();
@@ -102,13 +118,13 @@ tFPGALoader::tWindow tFPGALoader::takeImage(const std::function<u32(u32, u8*, u3
             image.insert(image.end(), bytes.begin(), bytes.begin() + count);
         }
     }
-    if (!hasBegun)
-        return kNoWindow;
-    if (isFirstLoading_) {
+    if (hasTaken && isFirstLoading_) {
         hasFirst_ = true;
+        isFirstComplete_.set(false);
         isFirstComplete_.follow(true);
-        return kNoWindow;
     }
+    if (!hasBegun || isFirstLoading_)
+        return kNoWindow;
     const u32 mode = bits(secondControl_, 0, 3);
     hasInputWindow_ |= mode == kInputWindow;
     hasOutputWindow_ |= mode == kOutputWindow;

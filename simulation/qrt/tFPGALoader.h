@@ -4,6 +4,7 @@
 #include <optional>
 #include <vector>
 
+#include "kvhostp/tPlatformClock.h"
 #include "simulation/blocks/tSettlingBit.h"
 #include "simulation/registerKeys.h"
 #include "simulation/tModelRecord.h"
@@ -15,7 +16,8 @@ class tFPGALoader {
   public:
     enum tWindow : u32 { kNoWindow, kInputWindow, kOutputWindow };  // the second FPGA's program modes
 
-    explicit tFPGALoader(const tModelRecord& model) : model_(model) {}
+    tFPGALoader(const tModelRecord& model, const tBoardTime& time)
+        : model_(model), time_(time), isFirstReady_(time), isFirstComplete_(time), isSecondReady_(time) {}
 
     std::optional<u32> readLocal(u32 key) const;  // of the DMA chip
     bool writeLocal(u32 key, u32 value);
@@ -36,9 +38,16 @@ class tFPGALoader {
     // image.
     bool isLoading() const { return isFirstLoading_ || (bit(secondControl_, 7) && secondChannel_); }
     tWindow takeImage(const std::function<u32(u32, u8*, u32)>& take);
+    u64 getNextTake() const { return nextTake_ > time_.now ? nextTake_ : tPlatformClock::kNever; }
 
   private:
+    static constexpr u32 kMostBytes = 4096;  // that it takes at once
+
+    u32 drawPart();
+    u64 drawNextTake();
+
     const tModelRecord& model_;
+    const tBoardTime& time_;
     u32 localC0_ = 0x80, localC4_ = 0, localF4_ = 1, local470_ = 0;
     tSettlingBit isFirstReady_, isFirstComplete_, isSecondReady_;
     bool isFirstLoading_ = false, isImageNew_ = true;
@@ -49,6 +58,7 @@ class tFPGALoader {
     // host.
     std::vector<std::vector<u8>> images_;
     u32 imageCount_ = 0;
+    u64 nextTake_ = 0;
 };
 
 }  // namespace nSimulation

@@ -4,13 +4,14 @@
 
 namespace nSimulation {
 
-tQRTAIFIFO::tQRTAIFIFO(const tModelRecord& model)
+tQRTAIFIFO::tQRTAIFIFO(const tModelRecord& model, const tBoardTime& time)
     : model_(model),
       hasFPGA_(model.hasFPGA()),
       blockSize_(hasFPGA_ ? 16 : 2),
       samples_(2 * model.inputFIFOWords),
       memory_(2 * model.inputFIFOWords),
-      size_(memory_) {}
+      size_(memory_),
+      emptyRequest_(time) {}
 
 std::optional<u32> tQRTAIFIFO::read(u32 key) {
     if (hasFPGA_)

@@ -15,7 +15,7 @@ namespace nSimulation {
 // FPGA's memory, which is written in blocks of 16.
 class tQRTAIFIFO {
   public:
-    explicit tQRTAIFIFO(const tModelRecord& model);
+    tQRTAIFIFO(const tModelRecord& model, const tBoardTime& time);
 
     std::optional<u32> read(u32 key);
     bool write(u32 key, u32 value);

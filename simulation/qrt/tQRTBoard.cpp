@@ -88,8 +88,9 @@ u64 tQRTBoard::getSamplesToInterrupt() const {
 
 u64 tQRTBoard::getNextOwnInterrupt() const {
     const tOutputRing& ring = outputs_.getRing();
-    return ring.isAwaited() ? timing_.getAO().getTimeOfFetch(ring.getSamplesToRequest())
-                            : tPlatformClock::kNever;
+    const u64 next = loader_.getNextTake();
+    return ring.isAwaited() ? std::min(next, timing_.getAO().getTimeOfFetch(ring.getSamplesToRequest()))
+                            : next;
 }
 
 // --- Registers

@@ -44,9 +44,9 @@ class tQRTBoard final : public tTimedBoard<tQRTParts> {
     bool writeChip(u32 address, u32 value);
     bool writeAsNewer(u32 key, u32 value);
 
-    tQRTFrontEnd frontEnd_{model_, scanList_};
+    tQRTFrontEnd frontEnd_{model_, scanList_, time_};
     tSerialLine serialLine_;
-    tFPGALoader loader_{model_};
+    tFPGALoader loader_{model_, time_};
     u32 chipAddress_ = 0;
     std::array<u16, 0x80> chip_{};  // as stored
     tToggle convertOutput_;

@@ -10,7 +10,8 @@ namespace nSimulation {
 // Scan list, ranges and input sources of the older boards.
 class tQRTFrontEnd {
   public:
-    tQRTFrontEnd(const tModelRecord& model, tScanList<tQRTAIFIFO>& list) : model_(model), list_(list) {}
+    tQRTFrontEnd(const tModelRecord& model, tScanList<tQRTAIFIFO>& list, const tBoardTime& time)
+        : model_(model), list_(list), modeBusy_(time) {}
 
     std::optional<u32> read(u32 key);
     bool write(u32 key, u32 value);

@@ -11,7 +11,8 @@ namespace nSimulation {
 // The FIFO between the converters and the bus, with its interrupt register.
 class tTarselAIFIFO {
   public:
-    explicit tTarselAIFIFO(const tModelRecord& model) : depth_(model.inputFIFOWords) {}
+    tTarselAIFIFO(const tModelRecord& model, const tBoardTime& time)
+        : depth_(model.inputFIFOWords), emptyRequest_(time) {}
 
     std::optional<u32> read(u32 key);
     bool write(u32 key, u32 value);

@@ -33,7 +33,7 @@ class tTarselBoard final : public tTimedBoard<tTarselParts> {
     bool writeBoard(u32 key, u32 value);
     bool writeOwn(u32 key, u32 value);
 
-    tTarselFrontEnd frontEnd_{scanList_};
+    tTarselFrontEnd frontEnd_{scanList_, time_};
     tTarselEEPROM eeprom_;
 };
 

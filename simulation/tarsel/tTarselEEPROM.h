@@ -19,7 +19,7 @@ class tTarselEEPROM {
     std::optional<u32> readWindow(u32 key) const;
     bool writeWindow(u32 key, u32 value, u64 now);
     void writeKey(u32 value) { key_ = value; }
-    bool isBusy(u64 now) const { return now < busyUntil_ || bytes_.isBroken(); }
+    bool isBusy(u64 now) const { return now < busyUntil_ || bytes_.isBusy(); }
 
   private:
     bool isAnswering() const;

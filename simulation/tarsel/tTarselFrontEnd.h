@@ -10,7 +10,8 @@ namespace nSimulation {
 // Scan list, ranges and input sources of the newer boards.
 class tTarselFrontEnd {
   public:
-    explicit tTarselFrontEnd(tScanList<tTarselAIFIFO>& list) : list_(list) {}
+    tTarselFrontEnd(tScanList<tTarselAIFIFO>& list, const tBoardTime& time)
+        : list_(list), listBusy_(time), modeBusy_(time) {}
 
     std::optional<u32> read(u32 key);
     bool write(u32 key, u32 value);

@@ -48,10 +48,6 @@ class tSlots {
     u32 oldest_ = 0, end_ = 0;
 };
 
-u32 getMask(u32 width) {
-    return ~u32{0} >> (32 - width);
-}
-
 }  // namespace
 
 tSimulatedWindow::tSimulatedWindow(tSimulatedBoard& board, u32 space, i32* code)
@@ -86,25 +82,19 @@ const tSimulatedWindow* tSimulatedWindow::find(std::uintptr_t address, u32 width
     return nullptr;
 }
 
-u32 readWindow(std::uintptr_t address, u32 width) {
-    const tSimulatedWindow* window = tSimulatedWindow::find(address, width);
+u32 tSimulatedWindow::access(std::uintptr_t address, u32 width, u32 value, bool isWrite) {
+    const tSimulatedWindow* window = find(address, width);
     if (window == nullptr)
-        return getMask(width);
-    const tBoardChange change(window->board_);
-    const u32 offset = getOffset(address) % kSlotSize;
-    const u32 value = window->board_.read(window->space_, offset, width) & getMask(width);
-    window->board_.log({window->space_, offset, width, value, false, 0});
-    return value;
+        return ~u32{0} >> (32 - width);
+    return window->board_.access({window->space_, getOffset(address) % kSlotSize, width, value, isWrite, 0});
+}
+
+u32 readWindow(std::uintptr_t address, u32 width) {
+    return tSimulatedWindow::access(address, width, 0, false);
 }
 
 void writeWindow(std::uintptr_t address, u32 width, u32 value) {
-    const tSimulatedWindow* window = tSimulatedWindow::find(address, width);
-    if (window == nullptr)
-        return;
-    const tBoardChange change(window->board_);
-    const u32 offset = getOffset(address) % kSlotSize;
-    window->board_.write(window->space_, offset, width, value);
-    window->board_.log({window->space_, offset, width, value, true, 0});
+    tSimulatedWindow::access(address, width, value, true);
 }
 
 }  // namespace nKvHostSim

@@ -42,6 +42,7 @@ class tSimulatedWindow {
     friend u32 readWindow(std::uintptr_t, u32);
     friend void writeWindow(std::uintptr_t, u32, u32);
     static const tSimulatedWindow* find(std::uintptr_t address, u32 width);
+    static u32 access(std::uintptr_t address, u32 width, u32 value, bool isWrite);
 
     tSimulatedBoard& board_;
     const u32 space_;

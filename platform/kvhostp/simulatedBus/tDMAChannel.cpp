@@ -87,6 +87,7 @@ void tDMAChannel::control(u32 operation, i32* code) {
             bytesInChip_ = 0;
             isComplete_ = false;
             isRunning_ = true;
+            delayOutput();
             noteCompletion();
             swallow();
         });
@@ -105,6 +106,14 @@ void tDMAChannel::control(u32 operation, i32* code) {
     } else {
         setCode(code, kStatusInconsistent);
     }
+}
+
+void tDMAChannel::delayOutput() {
+    tSimulatedBoard* const board = bus_.getBoard();
+    if (board == nullptr || board->chance_.isExact(&tImperfections::outage))
+        return;
+    outputBegin_ = board->present_ + board->chance_.draw(&tImperfections::outage);
+    bus_.noteSettling(settleTime_ = outputBegin_);
 }
 
 // What is still in the chip gets lost.
@@ -203,7 +212,8 @@ u64 tDMAChannel::settle(u64 now) {
 }
 
 u32 tDMAChannel::get(u8* data, u32 bytes) {
-    return isRunning_ && endpoint_ != nullptr ? noteMoved(endpoint_->get(data, bytes)) : 0;
+    const bool isLate = bus_.hasBoard() && bus_.getBoard()->present_ < outputBegin_;
+    return isRunning_ && endpoint_ != nullptr && !isLate ? noteMoved(endpoint_->get(data, bytes)) : 0;
 }
 
 u32 tDMAChannel::noteMoved(u32 bytes) {

@@ -55,6 +55,7 @@ class tDMAChannel final : public iDMAChannel {
 
     u32 putThroughChip(const u8* data, u32 bytes);
     bool emptyChip(u32 bytes);
+    void delayOutput();
     void stop();
     u32 noteMoved(u32 bytes);
     void settleLater();
@@ -74,6 +75,7 @@ class tDMAChannel final : public iDMAChannel {
     std::array<u8, kChipSize> chip_;  // bytes on their way from the board to memory
     u32 bytesInChip_ = 0;
     u64 settleTime_ = tPlatformClock::kNever;
+    u64 outputBegin_ = 0;  // the time of the first byte from memory
 
     mutable std::mutex lock_;
     std::atomic<u32> bytesPerUnit_ = 1;

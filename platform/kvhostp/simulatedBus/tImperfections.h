@@ -54,6 +54,11 @@ class tChance {
     void setLimits(const tImperfections& limits) {
         limits_ = limits;
         state_ = limits.seed;
+        limits_.clockError = draw(&tImperfections::clockError);
+    }
+    template <class T>
+    T getLimit(T tImperfections::* limit) const {
+        return limits_.*limit;
     }
     template <class T>
     bool isExact(T tImperfections::* limit) const {
@@ -64,6 +69,12 @@ class tChance {
     u64 draw(u64 tImperfections::* time) { return drawTime(limits_.*time); }
     // Three of four values lie in the lowest eighth, as most delays on a bus are short.
     u64 drawTime(u64 most) { return drawUpTo(most >> drawUpTo(7)); }
+    // From the negative limit to the positive one.
+    f64 drawAround(u32 tImperfections::* limit) {
+        constexpr f64 kSteps = 1 << 16;
+        return limits_.*limit * (static_cast<f64>(drawUpTo(2 * kSteps)) / kSteps - 1);
+    }
+    bool isOneIn(u32 count) { return drawUpTo(count - 1) == 0; }
 
   private:
     u64 drawUpTo(u64 most) {

@@ -1,7 +1,10 @@
 #include "kvhostp/simulatedBus/tSimulatedBoard.h"
 
+#include <algorithm>
+
 #include "kvhostp/simulatedBus/tSimulatedBus.h"
 #include "kvhostp/tPlatformClock.h"
+#include "kvhostp/timebase.h"
 
 namespace nKvHostSim {
 
@@ -45,6 +48,7 @@ void tSimulatedBoard::setInterruptLatency(u64 latency) {
 void tSimulatedBoard::setImperfections(const tImperfections& limits) {
     const auto changing = change();
     chance_.setLimits(limits);
+    stores_.reserve(32);  // as the log
 }
 
 u32 tSimulatedBoard::getSpaceSize(u32) const {
@@ -71,9 +75,58 @@ u32 tSimulatedBoard::getSizeOf(u32 space) {
 }
 
 u64 tSimulatedBoard::advanceTo(u64 now) {
+    if (!stores_.empty())
+        runStores(now);
     present_ = now;
-    const u64 next = advance(now);
-    return bus_ != nullptr ? std::min(next, bus_->settleChannels(now)) : next;
+    u64 next = advance(now);
+    if (bus_ != nullptr)
+        next = std::min(next, bus_->settleChannels(now));
+    return stores_.empty() ? next : std::min(next, stores_.front().time);
+}
+
+u32 tSimulatedBoard::access(tRegisterAccess access) {
+    u64 duration = 0;
+    {
+        const auto changing = change();
+        if (access.isWrite) {
+            store(access);
+        } else {
+            finishStores();
+            access.value = read(access.space, access.offset, access.width) & ~u32{0} >> (32 - access.width);
+        }
+        log(access);
+        duration = chance_.draw(&tImperfections::accessTime);
+    }
+    if (duration != 0)
+        tTimerTimeWasterSpin().sleep(duration);
+    return access.value;
+}
+
+void tSimulatedBoard::store(tRegisterAccess access) {
+    if (stores_.empty() && chance_.isExact(&tImperfections::storeDelay))
+        return write(access.space, access.offset, access.width, access.value);
+    if (stores_.size() == stores_.capacity())
+        finishStores();
+    const u64 earliest = stores_.empty() ? present_ : stores_.back().time;
+    access.time = std::max(earliest, present_ + chance_.draw(&tImperfections::storeDelay));
+    stores_.push_back(access);
+}
+
+// Whatever is on its way reaches the board now.
+void tSimulatedBoard::finishStores() {
+    for (tRegisterAccess& store : stores_)
+        store.time = std::min(store.time, present_);
+    runStores(present_);
+}
+
+void tSimulatedBoard::runStores(u64 now) {
+    auto store = stores_.begin();
+    for (; store != stores_.end() && store->time <= now; ++store) {
+        if (store->time > present_)
+            advance(present_ = store->time);
+        write(store->space, store->offset, store->width, store->value);
+    }
+    stores_.erase(stores_.begin(), store);
 }
 
 void tSimulatedBoard::log(tRegisterAccess access) {

@@ -32,8 +32,6 @@ class [[nodiscard]] tBoardChange {
   private:
     friend class tSimulatedBoard;
     friend class tSimulatedBus;
-    friend u32 readWindow(std::uintptr_t, u32);
-    friend void writeWindow(std::uintptr_t, u32, u32);
     explicit tBoardChange(tSimulatedBoard& board);
     tSimulatedBoard& board_;
 };
@@ -78,17 +76,20 @@ class tSimulatedBoard {
     friend class tDMAChannel;
     friend class tSimulatedBus;
     friend class tSimulatedWindow;
-    friend u32 readWindow(std::uintptr_t, u32);
-    friend void writeWindow(std::uintptr_t, u32, u32);
 
     u32 getSizeOf(u32 space);
     u64 advanceTo(u64 now);
+    u32 access(tRegisterAccess access);  // answers the value
+    void store(tRegisterAccess access);
+    void finishStores();
+    void runStores(u64 now);
     void log(tRegisterAccess access);
 
     std::mutex lock_;
     u64 present_ = ~u64{0};  // the time to which the board was last advanced
     tSimulatedBus* bus_ = nullptr;
     u64 interruptLatency_ = 0;
+    std::vector<tRegisterAccess> stores_;  // on their way, with the times at which they act
     bool isLogging_ = false;
     std::vector<tRegisterAccess> log_;
 };

@@ -125,6 +125,8 @@ u32 tSimulatedBus::getBusAddress(u32 selector0, u32 selector1, i32* code) const 
 // A locked instruction is a full fence, and one that the thread sanitizer understands.
 void tSimulatedBus::synchronize(i32*) {
     std::atomic<u32>(0).exchange(1);
+    if (hasBoard())
+        change([] {});
 }
 
 void tSimulatedBus::runAtomically(iBusAtomicOperation& operation, i32* code) {
@@ -223,15 +225,24 @@ void tSimulatedBus::serveDeferred(std::unique_lock<std::mutex>& lock) {
     }
 }
 
-// Answers when the interrupt is to be served.
+// Answers when the resolvers are to be called.
 u64 tSimulatedBus::lookAtLine() {
+    constexpr u64 kLeastForeignInterval = 20'000;
+    tChance& chance = board_->chance_;
     if (!board_->isInterruptAsserted()) {
         rounds_ = 0;
         upSince_.reset();
     } else if (!upSince_) {
-        upSince_ = board_->present_;
+        upSince_ = board_->present_ + chance.draw(&tImperfections::interruptDelay);
     }
-    return upSince_ && isAttached_ ? *upSince_ + board_->interruptLatency_ : tPlatformClock::kNever;
+    if (chance.isExact(&tImperfections::foreignInterval))
+        foreignInterrupt_ = tPlatformClock::kNever;
+    else if (foreignInterrupt_ == tPlatformClock::kNever)
+        foreignInterrupt_ =
+            board_->present_ + kLeastForeignInterval + chance.draw(&tImperfections::foreignInterval);
+    if (!isAttached_)
+        return tPlatformClock::kNever;
+    return upSince_ ? std::min(*upSince_ + board_->interruptLatency_, foreignInterrupt_) : foreignInterrupt_;
 }
 
 void tSimulatedBus::serveInterrupts(std::unique_lock<std::mutex>& lock) {
@@ -249,6 +260,7 @@ void tSimulatedBus::serveInterrupts(std::unique_lock<std::mutex>& lock) {
                               "the line is still up after %u rounds", rounds_ - 1);
                 std::abort();
             }
+            foreignInterrupt_ = tPlatformClock::kNever;
             lock.unlock();
             runInterruptRound();
             lock.lock();

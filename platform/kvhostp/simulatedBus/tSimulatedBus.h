@@ -67,6 +67,7 @@ class tSimulatedBus final : public iBus {
     void change(F&& f) {
         if (board_ != nullptr) {
             const tBoardChange changing(*board_);
+            board_->finishStores();
             f();
             return;
         }
@@ -134,7 +135,8 @@ class tSimulatedBus final : public iBus {
     tWaitPoint interruptWork_;
     u64 awaitedEvent_ = 0;
     std::optional<u64> upSince_;
-    u32 rounds_ = 0;  // since the line was last down
+    u64 foreignInterrupt_ = tPlatformClock::kNever;  // when another device on the line has the next one
+    u32 rounds_ = 0;                                 // since the line was last down
     std::atomic<u32> roundLimit_ = 1000;
 
     // Attachments change under both of these locks, and are read under either.

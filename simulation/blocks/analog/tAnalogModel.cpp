@@ -64,8 +64,8 @@ const tSources& getSources(const tModelRecord& model) {
 
 }  // namespace
 
-tAnalogModel::tAnalogModel(const tModelRecord& model)
-    : model_(model), reference_(getSources(model).reference) {}
+tAnalogModel::tAnalogModel(const tModelRecord& model, nKvHostSim::tChance& chance)
+    : model_(model), chance_(chance), reference_(getSources(model).reference) {}
 
 void tAnalogModel::setInput(u32 channel, std::function<f64(u64 time)> volts) {
     inputs_[channel % kInputs].function = std::move(volts);
@@ -184,7 +184,8 @@ void tAnalogModel::prepare(tAnalogView& view) const {
 }
 
 i32 tAnalogModel::convertVolts(const tAnalogView& view, u64 now) {
-    const f64 code = view.isConstant ? view.exactCode : toCode(view, getInput(view.channel, now));
+    const f64 exactCode = view.isConstant ? view.exactCode : toCode(view, getInput(view.channel, now));
+    const f64 code = exactCode + chance_.drawAround(&tImperfections::noise);
     if (!isDithering_)
         return clip(std::nearbyint(code));
     constexpr f64 kGoldenRatio = 0.6180339887;

@@ -4,6 +4,7 @@
 #include <functional>
 #include <map>
 
+#include "simulation/blocks/tBoardTime.h"
 #include "simulation/tModelRecord.h"
 
 namespace nSimulation {
@@ -47,7 +48,7 @@ class tAnalogModel {
     static constexpr u32 kInputs = 9;
     static constexpr u32 kOutputs = 4;
 
-    explicit tAnalogModel(const tModelRecord& model);
+    tAnalogModel(const tModelRecord& model, nKvHostSim::tChance& chance);
 
     // The test's side. Every change moves `getVersion` on: prepared views are then out of date.
     void setInput(u32 channel, std::function<f64(u64 time)> volts);
@@ -76,7 +77,8 @@ class tAnalogModel {
 
     void prepare(tAnalogView& view) const;
     i32 convert(const tAnalogView& view, u64 now) {
-        return view.isConstant && !isDithering_ ? view.code : convertVolts(view, now);
+        const bool isExact = !isDithering_ && chance_.isExact(&tImperfections::noise);
+        return view.isConstant && isExact ? view.code : convertVolts(view, now);
     }
     bool isSteady(u32 channel) const { return !inputs_[channel % kInputs].function; }
     f64 getInput(u32 channel, u64 now) const;  // at the connector
@@ -108,6 +110,7 @@ class tAnalogModel {
     f64 getPointVolts(u32 point) const;
 
     const tModelRecord& model_;
+    nKvHostSim::tChance& chance_;
     std::array<tInput, kInputs> inputs_;
     std::array<tOutput, kOutputs> outputs_;
     f64 reference_;  // volts
