@@ -42,6 +42,12 @@ TEST(board, theEEPROMAnswersWhileItsWindowIsOpenAndTakesBytesWithTheKey) {
     rig.time.advance(2 * kMillisecond);
     EXPECT_EQ(rig.read16(0x084), 0);
     EXPECT_EQ(rig.board->getEEPROM(700), 7);
+    rig.board->setImperfections({.programmingTime = 10 * kMillisecond});
+    volatileWrite8(window + 700, 7);
+    rig.time.advance(10 * kMillisecond - 1);
+    EXPECT_EQ(rig.read16(0x084), 1);
+    rig.time.advance(1);
+    EXPECT_EQ(rig.read16(0x084), 0);
     volatileWrite32(opener, 0);
     EXPECT_EQ(volatileRead8(window + 700), 0xFF);
 }

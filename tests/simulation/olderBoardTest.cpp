@@ -166,7 +166,7 @@ TEST(OlderBoard, ClockedLinesRequestATransferFromHalfAFIFOOn) {
 }
 
 TEST(OlderBoard, TheEEPROMWritesOnlyWhenEnabledUnprotectedAndWhole) {
-    const tOlderRig rig(tModel::kR740);
+    tOlderRig rig(tModel::kR740);
     const auto write = [&](u32 word, u32 count) {
         rig.tellEEPROM(6, 8);
         rig.tellEEPROM(word, count);
@@ -183,6 +183,11 @@ TEST(OlderBoard, TheEEPROMWritesOnlyWhenEnabledUnprotectedAndWhole) {
     write(0x0A0033, 24);
     EXPECT_EQ(rig.board->getEEPROM(256), 0x22);
     write(0x0100, 16);
+    rig.board->setImperfections({.programmingTime = 10 * kMillisecond});
+    EXPECT_EQ(write(0x0A0033, 24), 9u);
+    rig.time.advance(10 * kMillisecond);
+    EXPECT_EQ(rig.tellEEPROM(0x0500, 16) & 1, 0u);
+    rig.board->setImperfections({});
     rig.board->breakEEPROM(0);
     EXPECT_EQ(write(0x0A0044, 24), 9u);
     EXPECT_EQ(rig.board->getEEPROM(256), 0xFF);
@@ -200,6 +205,27 @@ TEST(OlderBoard, AfterAColdStartTheWindowWaitsForItsImage) {
     EXPECT_EQ(rig.board->getImage(0), (std::vector<u8>{1, 2}));
     EXPECT_EQ(rig.read32(0x204), 1u << 24);
     EXPECT_EQ(rig.read32(0x244), 0xFFFFFFFFu);
+}
+
+TEST(OlderBoard, AnFPGACanTakeItsImageInParts) {
+    constexpr u32 kBytes = 100'000;
+    for (const u32 limit : {0u, 4096u}) {
+        tOlderRig rig(tModel::kR750);
+        rig.board->setImperfections({.imageBytes = limit});
+        rig.board->coldStart();
+        tStream stream(rig, 1);
+        std::vector<u8> image(kBytes);
+        std::iota(image.begin(), image.end(), 0);
+        std::ranges::for_each(image, [&](u8 byte) { stream.endpoint.add(byte); });
+        rig.write8(0x11, 0xC1);
+        rig.write8(0x11, 0x81);
+        rig.write8(0x07, 2);
+        const std::size_t first = rig.board->getImage(0).size();
+        EXPECT_GT(first, 0u);
+        EXPECT_LE(first, limit == 0 ? kBytes : limit);
+        rig.time.advance(10 * kMillisecond);
+        EXPECT_EQ(rig.board->getImage(0), image);
+    }
 }
 
 }  // namespace

@@ -193,7 +193,8 @@ TEST(transfer, theSinglePointRingFollowsItsLinksAndWaitsAtItsEnd) {
     volatileWrite32(block, 4);
 }
 
-TEST(transfer, aRingInterruptComesWithEachScan) {
+// When the ring tells of each of three scans of one channel, at 1 kHz.
+std::vector<u64> runRing(const nKvHostSim::tImperfections& limits) {
     // The link's interrupt is the only one enabled.
     struct tRing : iBusInterruptResolver {
         u32 resolve() override {
@@ -207,6 +208,7 @@ TEST(transfer, aRingInterruptComesWithEachScan) {
         std::vector<u64> times;
     };
     tRig rig(tModel::kR784);
+    rig.board->setImperfections(limits);
     tMemBlockReferenceBase memory;
     memory.allocate(64, tMemBlockReferenceBase::kReachable, 8, nullptr);
     const u32 address = memory.getPhysicalAddress(0);
@@ -224,9 +226,19 @@ TEST(transfer, aRingInterruptComesWithEachScan) {
     rig.arm({.scans = 3, .interval = 20'000, .first = 20'000});
     rig.start();
     rig.time.advance(10 * kMillisecond);
-    EXPECT_EQ(ring.times, (std::vector<u64>{1'004'000, 2'004'000, 3'004'000}));
     rig.bus->detachInterrupt(handle, nullptr);
     volatileWrite32(ring.block, 4);
+    return ring.times;
+}
+
+TEST(transfer, aRingInterruptComesWithEachScan) {
+    const std::vector<u64> exact{1'004'000, 2'004'000, 3'004'000};
+    EXPECT_EQ(runRing({}), exact);
+    const std::vector<u64> late = runRing({.pointDelay = 50 * kMicrosecond});
+    ASSERT_EQ(late.size(), exact.size());
+    EXPECT_NE(late, exact);
+    for (std::size_t scan = 0; scan < exact.size(); ++scan)
+        EXPECT_NEAR(late[scan], exact[scan] + 25 * kMicrosecond, 25 * kMicrosecond);
 }
 
 }  // namespace

@@ -13,6 +13,7 @@ class tEndpoint : public iDMAEndpoint {
     u32 put(const u8* data, u32 bytes) override {
         bytes = getRoomFor(bytes);
         in_.insert(in_.end(), data, data + bytes);
+        largestPut = std::max(largestPut, bytes);
         room -= bytes;
         return bytes;
     }
@@ -39,6 +40,7 @@ class tEndpoint : public iDMAEndpoint {
     }
 
     u32 room = ~u32{0};  // for what comes in
+    u32 largestPut = 0;  // bytes
 
   private:
     std::vector<u8> in_, out_;

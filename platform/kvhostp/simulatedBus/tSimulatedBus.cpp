@@ -227,22 +227,28 @@ void tSimulatedBus::serveDeferred(std::unique_lock<std::mutex>& lock) {
 
 // Answers when the resolvers are to be called.
 u64 tSimulatedBus::lookAtLine() {
-    constexpr u64 kLeastForeignInterval = 20'000;
-    tChance& chance = board_->chance_;
     if (!board_->isInterruptAsserted()) {
         rounds_ = 0;
         upSince_.reset();
     } else if (!upSince_) {
-        upSince_ = board_->present_ + chance.draw(&tImperfections::interruptDelay);
+        upSince_ = board_->present_ + board_->chance_.draw(&tImperfections::interruptDelay);
     }
-    if (chance.isExact(&tImperfections::foreignInterval))
+    if (!isAttached_)
+        return tPlatformClock::kNever;
+    const u64 foreign = getForeignInterrupt();
+    return upSince_ ? std::min(*upSince_ + board_->interruptLatency_, foreign) : foreign;
+}
+
+// When another device on the line has its next interrupt.
+u64 tSimulatedBus::getForeignInterrupt() {
+    constexpr u64 kLeast = 20'000;
+    const u64 most = board_->chance_.getLimit(&tImperfections::foreignInterval);
+    if (most == 0)
         foreignInterrupt_ = tPlatformClock::kNever;
     else if (foreignInterrupt_ == tPlatformClock::kNever)
         foreignInterrupt_ =
-            board_->present_ + kLeastForeignInterval + chance.draw(&tImperfections::foreignInterval);
-    if (!isAttached_)
-        return tPlatformClock::kNever;
-    return upSince_ ? std::min(*upSince_ + board_->interruptLatency_, foreignInterrupt_) : foreignInterrupt_;
+            board_->present_ + kLeast + board_->chance_.drawTime(most - std::min(most, kLeast));
+    return foreignInterrupt_;
 }
 
 void tSimulatedBus::serveInterrupts(std::unique_lock<std::mutex>& lock) {

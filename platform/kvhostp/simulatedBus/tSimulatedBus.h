@@ -114,6 +114,7 @@ class tSimulatedBus final : public iBus {
 
     u32 getSpaceSize(u32 selector0, u32 selector1) const;
     u64 lookAtLine();
+    u64 getForeignInterrupt();
     void serveInterrupts(std::unique_lock<std::mutex>& lock);
     void serveDeferred(std::unique_lock<std::mutex>& lock);
     bool runSecondary(std::unique_lock<std::mutex>& lock);
@@ -135,8 +136,8 @@ class tSimulatedBus final : public iBus {
     tWaitPoint interruptWork_;
     u64 awaitedEvent_ = 0;
     std::optional<u64> upSince_;
-    u64 foreignInterrupt_ = tPlatformClock::kNever;  // when another device on the line has the next one
-    u32 rounds_ = 0;                                 // since the line was last down
+    u64 foreignInterrupt_ = tPlatformClock::kNever;
+    u32 rounds_ = 0;  // since the line was last down
     std::atomic<u32> roundLimit_ = 1000;
 
     // Attachments change under both of these locks, and are read under either.

@@ -1,0 +1,102 @@
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <vector>
+
+#include "busCallbacks.h"
+#include "kvhostp/iSync.h"
+#include "kvhostp/simulatedBus/tRegisterFile.h"
+#include "kvhostp/tPlatformClock.h"
+#include "kvhostp/volatileAccess.h"
+#include "support/tTestDevice.h"
+#include "support/times.h"
+
+namespace {
+
+using nKvHostSim::tImperfections;
+
+struct tBusRig {
+    nKvHostSim::tVirtualTime time{0};  // an exact access takes none
+    nKvHostSim::tRegisterFile board;
+    const tTestDevice device{&board};
+    const std::uintptr_t address = device.getAddress();
+};
+
+// Without a limit there is no delay. With one, the longest of many is near it, and none beyond.
+void expectDelays(u64 tImperfections::* limit, u64 most, const std::function<void(tBusRig&)>& act) {
+    for (const u64 allowed : {u64{0}, most}) {
+        tBusRig rig;
+        tImperfections limits;
+        limits.*limit = allowed;
+        rig.board.setImperfections(limits);
+        u64 longest = 0;
+        for (u32 i = 0; i < 200; ++i) {
+            const u64 start = tPlatformClock::now();
+            act(rig);
+            longest = std::max(longest, tPlatformClock::now() - start);
+        }
+        EXPECT_GE(longest, allowed / 2);
+        EXPECT_LE(longest, allowed);
+    }
+}
+
+TEST(ImperfectBus, AnAccessTakesItsTime) {
+    expectDelays(&tImperfections::accessTime, 20 * kMicrosecond,
+                 [](tBusRig& rig) { volatileRead32(rig.address); });
+    expectDelays(&tImperfections::accessTime, 20 * kMicrosecond,
+                 [](tBusRig& rig) { volatileWrite32(rig.address, 0); });
+}
+
+TEST(ImperfectBus, StoresAreLateButInOrderAndBeforeTheNextRead) {
+    u32 value = 0;
+    expectDelays(&tImperfections::storeDelay, 5 * kMicrosecond, [&](tBusRig& rig) {
+        volatileWrite32(rig.address + 4, ++value);
+        EXPECT_EQ(volatileRead32(rig.address + 4), value);
+        volatileWrite32(rig.address + 4, ++value);
+        rig.device.getBus()->synchronize(nullptr);
+        EXPECT_EQ(rig.board.getOutput(0, 4, 32), value);
+
+        volatileWrite32(rig.address + 4, ++value);
+        volatileWrite32(rig.address, value);
+        while (rig.board.getOutput(0, 0, 32) != value)
+            rig.time.advance(50);
+        EXPECT_EQ(rig.board.getOutput(0, 4, 32), value);
+    });
+}
+
+TEST(ImperfectBus, AnInterruptIsServedLate) {
+    expectDelays(&tImperfections::interruptDelay, 10 * kMillisecond, [&](tBusRig& rig) {
+        const tSyncPointer isServed(syncOpen({.kind = kSyncEvent}, nullptr));
+        tResolver primary([&] {
+            rig.board.setInterrupt(false);
+            isServed->signal(nullptr);
+            return 2;
+        });
+        const u32 handle = rig.device.getBus()->attachInterrupt(1, primary, nullptr, nullptr);
+        rig.board.setInterrupt(true);
+        isServed->wait(1000, nullptr);
+        rig.device.getBus()->detachInterrupt(handle, nullptr);
+    });
+}
+
+TEST(ImperfectBus, AnotherDeviceOnTheLineHasTheResolversCalled) {
+    for (const u64 interval : {u64{0}, 500 * kMicrosecond}) {
+        tBusRig rig;
+        rig.board.setImperfections({.foreignInterval = interval});
+        std::vector<u64> calls{0};
+        tResolver primary([&] {
+            calls.push_back(tPlatformClock::now());
+            return 0;
+        });
+        const u32 handle = rig.device.getBus()->attachInterrupt(1, primary, nullptr, nullptr);
+        rig.time.advance(100 * kMillisecond);
+        rig.device.getBus()->detachInterrupt(handle, nullptr);
+        EXPECT_EQ(calls.size() > 200, interval != 0);
+        for (std::size_t i = 1; i < calls.size(); ++i) {
+            EXPECT_GE(calls[i] - calls[i - 1], 20 * kMicrosecond);
+            EXPECT_LE(calls[i] - calls[i - 1], interval);
+        }
+    }
+}
+
+}  // namespace
