@@ -193,6 +193,62 @@ TEST_P(EveryModel, ObeysEachKindOfTriggerAtItsFastestRate) {
     }
 }
 
+// One status goes through all calls, and keeps the warning of an early one.
+TEST_P(EveryModel, DoesTheSameWhateverWarningItsCallerHolds) {
+    // The board's constants are not the usual ones, so that volts tell whether they are in use.
+    const auto store = [this](u32 address, const std::vector<u8>& bytes) {
+        for (const u8 byte : bytes)
+            board.setEEPROM(address++, byte);
+    };
+    if (model.isNewer) {
+        store(160, {0x3D, 0xCC, 0xCC, 0xCD});  // ai0 begins at 0.1 V
+        store(336, {0x42, 0xC8, 0, 0});        // ao0 at code 100
+    } else if (model.outputs != 0) {
+        store(82, std::vector<u8>(160, 0x90));  // the trims
+    } else {
+        store(78, std::vector<u8>(128, 0x90));
+    }
+    const auto runAll = [this] {
+        restartDevice();
+        tValues results;
+        const f64 end = ask(kDeviceAIVoltageRanges).back();
+        for (const i32 mechanism : {kDMA, kInterrupts}) {
+            useInputs(model.inputs, 20'000);
+            set(kAITransferMechanism, mechanism);
+            set(kAIMinimum, -end);
+            set(kAIMaximum, end);
+            for (u32 input = 0; input < model.inputs; ++input)
+                board.setInput(input, end * (0.1 * input - 0.9));
+            set(kStartTriggerType, kDigitalEdge);
+            set(kStartTriggerDigitalSource, u"PFI1");
+            task->start(status);
+            pulse(1);
+            std::ranges::copy(read(*task, kCount, model.inputs), std::back_inserter(results));
+            EXPECT_GT(std::abs(results.at(0) / end + 0.9), 0.001);
+            if (model.outputs == 0)
+                continue;
+            useOutput(100'000);
+            set(kAOTransferMechanism, mechanism);
+            startOutput();
+            EXPECT_TRUE(isDoneWithin(kPatience));
+            for (const nSimulation::tUpdate& update : board.takeUpdates())
+                results.push_back(update.code);
+            results.push_back(board.getOutput(0));
+        }
+        task.reset();
+        return results;
+    };
+    useInputs(1, 20'000);
+    task->start(status);
+    task->stop(status);
+    ASSERT_EQ(status.code, kWarningStoppedEarly);
+    task.reset();
+    const tValues results = runAll();
+    EXPECT_EQ(takeCode(), kWarningStoppedEarly);
+    EXPECT_EQ(results, runAll());
+    EXPECT_EQ(results.size(), 2 * (kCount * model.inputs + (model.outputs != 0 ? kCount + 1 : 0)));
+}
+
 TEST_P(WithOutputs, PutsAWaveformOutAtItsFastestAndSlowestRate) {
     const f64 fastest = ask(kDeviceAOFastestRate), slowest = ask(kDeviceAOSlowestRate);
     const bool hasSinglePoint = std::ranges::count(ask(kDeviceAOSampleModes), kHardwareTimedSinglePoint) != 0;
