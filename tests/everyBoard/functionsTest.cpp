@@ -249,6 +249,43 @@ TEST_P(EveryModel, DoesTheSameWhateverWarningItsCallerHolds) {
     EXPECT_EQ(results.size(), 2 * (kCount * model.inputs + (model.outputs != 0 ? kCount + 1 : 0)));
 }
 
+TEST_P(EveryModel, TakesInARunOnlyTheAttributesThatCanReachTheBoard) {
+    using tIDs = std::vector<i32>;
+    const auto listTaken = [this](const tName& channel) {
+        constexpr i32 kBehindAllIDs = 20'000;
+        task->start(status);
+        EXPECT_EQ(takeCode(), 0);
+        tIDs taken;
+        for (const tName& owner : {tName(), channel}) {
+            for (i32 id = 1; id < kBehindAllIDs; ++id) {
+                nKvExpert200::iAttribute* const attribute = task->findAttribute(id, owner, status);
+                if (attribute == nullptr)
+                    continue;
+                nKvBroker100::tBufferObjectWriter record;
+                attribute->exportUserDesiredValue(record, status);
+                nKvBroker100::tBufferObjectReader reader(record.getBytes());
+                reader.readI32(&status.code);
+                attribute->importUserDesiredValue(reader, status);
+                if (takeCode() != kStatusNotWhileRunning)
+                    taken.push_back(id);
+            }
+        }
+        task.reset();
+        return taken;
+    };
+    useInputs(1, 20'000);
+    EXPECT_EQ(listTaken(u"ai0"), tIDs{kPhysicalChannel});  // the one that it has already
+    if (model.outputs != 0) {
+        useOutput(1000);
+        task->write(tValues(kCount).data(), kCount, kPatience, status);
+        EXPECT_EQ(listTaken(u"ao0"), (tIDs{kSampleClockRate, kAOGroundReference}));
+    }
+    if (model.hasClockedLines) {
+        useClockedLines(kDigitalInput, u"PFI1");
+        EXPECT_EQ(listTaken(u"lines"), tIDs());
+    }
+}
+
 TEST_P(WithOutputs, PutsAWaveformOutAtItsFastestAndSlowestRate) {
     const f64 fastest = ask(kDeviceAOFastestRate), slowest = ask(kDeviceAOSlowestRate);
     const bool hasSinglePoint = std::ranges::count(ask(kDeviceAOSampleModes), kHardwareTimedSinglePoint) != 0;

@@ -364,6 +364,7 @@ TEST_P(TaskOnBoard, AnExportedConfigurationCanBeImported) {
     task->setAttribute(kAIRangeHigh, 3, status);
     task->setAttribute(kAICustomScaleName, u"Psi", u"level", status);
     task->verify(status);
+    task->setAttribute(kSampleClockDivisor, 6000, status);
     nKvBroker100::tBufferObjectWriter writer;
     task->exportConfiguration(writer, status);
 
@@ -379,6 +380,7 @@ TEST_P(TaskOnBoard, AnExportedConfigurationCanBeImported) {
     EXPECT_EQ(reader.getBytesLeft(), 0u);
     EXPECT_EQ(copy.getAttribute(kOverwriteMode, {}, status), kOverwrite);
     EXPECT_EQ(copy.getAttribute(kSampleClockRate, {}, status), 3000);
+    EXPECT_EQ(copy.getAttribute(kSampleClockDivisor, {}, status), 6000u);
     EXPECT_EQ(castToAttribute<f64>(copy.findAttribute(kAIRangeHigh, u"Dev1/ai1", status))->getUserValue(), 3);
     EXPECT_EQ(copy.getAttribute(kAICustomScaleName, u"level", status).str(), u"Psi");
 }

@@ -40,10 +40,11 @@ TEST_P(StaticLines, ARunningOutputLetsGoAndDrivesAgain) {
     setLevels(0xFF);
     task = makeLines(u"port0/line0:1", kDigitalOutput);
     addLines(*task, u"others", u"port0/line2:3", kDigitalOutput);
+    set(kDOTristate, 1u, u"lines");
     task->start(status);
     write(*task, {1, 0}, 2);
-    EXPECT_EQ(getLevels(), 0xF1u);
-    for (const u32 tristate : {1, 1, 0, 1}) {
+    EXPECT_EQ(getLevels(), 0xF3u);
+    for (const u32 tristate : {0, 1, 1, 0, 1}) {
         set(kDOTristate, tristate, u"lines");
         EXPECT_EQ(getLevels(), tristate != 0 ? 0xF3u : 0xF1u);
     }
