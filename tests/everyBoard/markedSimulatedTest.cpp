@@ -107,6 +107,12 @@ TEST_P(MarkedSimulated, StartsAndStopsEveryFunction) {
             EXPECT_EQ(task->read(volts.data(), 1, 10, status), 0u);
             EXPECT_EQ(takeCode(), kStatusTimeout);
         }
+        if (std::string_view(function.name).starts_with("single points")) {
+            u32 late = 1;
+            task->waitForNextSampleClock(0.01, late, status);  // returns at once: no clock will ever come
+            EXPECT_EQ(takeCode(), 0);
+            EXPECT_EQ(late, 0u);
+        }
         task->stop(status);
         EXPECT_GE(takeCode(), 0);  // a finite run has been cut off
     }

@@ -116,6 +116,17 @@ TEST(CorrelatedLines, LeaveTheOtherLinesAlone) {
     EXPECT_EQ(rig.takeFallingEdges(tLines::kPort), 0u);
 }
 
+// A simulated board samples every line, so only the stores tell.
+TEST(CorrelatedLines, AreNamedToTheBoardWhileTheyAreSampled) {
+    tDigitalBoard rig;
+    rig.board->setLogging(true);
+    ASSERT_EQ(tCorrelatedTask(kDevice, {.way = kOnDemand, .lines = 0x30}).commit(), 0);
+    EXPECT_EQ(findLastWrite(0x230, rig.board->takeLog()), 0x30);
+    tStaticTask next(kDevice, kPortSupervisor, 0, 0x10, nKvDigP100::kLineModeOutput);
+    ASSERT_EQ(next.commit(), 0);
+    EXPECT_EQ(findLastWrite(0x230, rig.board->takeLog()), 0x20);
+}
+
 // A task of change detection holds the port's latch, which has other levels than the pins.
 TEST(CorrelatedLines, KeepTheirLevelsBesideLatchedOnes) {
     tDigitalBoard rig;

@@ -242,8 +242,11 @@ TEST(ChassisLink, TransfersAndTellsTheStatus) {
     ASSERT_EQ(lines.commit(), 0);
     EXPECT_EQ(lines.read(), 0x10);
     rig.board->setChassisStatus(0xA4);
-    EXPECT_EQ(lines.write(0x4), 0);
-    EXPECT_EQ(lines.read(), 0x04);
+    for (const auto& [line, bit] : {std::pair{0x02, 0x10}, {0x04, 0x08}}) {
+        EXPECT_EQ(lines.write(line), 0);
+        EXPECT_EQ(lines.read(), line);
+        EXPECT_EQ(findLastWrite(0x013, rig.board->takeLog()) & 0x18, bit);
+    }
 }
 
 }  // namespace

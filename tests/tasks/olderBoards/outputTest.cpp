@@ -413,6 +413,18 @@ TEST(OutputWords, TwoSamplesGoWithEachStoreAndALastSingleOneFillsItsWord) {
     }
 }
 
+// A simulated ring runs without this bit, so only the stores tell.
+TEST(OutputRing, IsToldOfItsCommit) {
+    constexpr u32 kControl = 0x248, kIsCommitted = 1 << 1;
+    for (const char* const name : {"PXI-R745", "PCI-R750"}) {
+        tOlderRig rig(name);
+        rig.board.setLogging(true);
+        const auto task = rig.makeOutput({.way = kByInterrupt, .updates = 10});
+        prepare(*task, 10);
+        EXPECT_NE(rig.takeStores(kControl).back().value & kIsCommitted, 0u) << name;
+    }
+}
+
 TEST(OutputWords, PaddedScansPutEachSampleOutOnce) {
     tOlderRig rig("PCI-R740");
     const auto task = rig.makeOutput({.way = kByInterrupt, .channels = {1}, .updates = 3001}, 1024);
