@@ -7,8 +7,9 @@
 // time read it. It is the monotonic clock of the machine until a test makes a tVirtualTime.
 struct tPlatformClock {
     static constexpr u64 kNever = ~u64{0};
-    static u64 now();        // nanoseconds since the process started; takes no time
-    static void takeStep();  // what one poll costs in virtual time
+    static u64 now();                    // nanoseconds since the process started; takes no time
+    static void takeStep();              // what one poll costs in virtual time
+    static void takeTime(u64 duration);  // lasts so many nanoseconds on either clock, but never blocks
 };
 
 namespace nKvHostSim {

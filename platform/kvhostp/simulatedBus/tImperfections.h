@@ -68,7 +68,7 @@ class tChance {
     u32 draw(u32 tImperfections::* limit) { return static_cast<u32>(drawUpTo(limits_.*limit)); }
     u64 draw(u64 tImperfections::* time) { return drawTime(limits_.*time); }
     // Three of four values lie in the lowest eighth, as most delays on a bus are short.
-    u64 drawTime(u64 most) { return drawUpTo(most >> drawUpTo(7)); }
+    u64 drawTime(u64 most) { return most == 0 ? 0 : drawUpTo(most >> drawUpTo(7)); }
     // From the negative limit to the positive one.
     f64 drawAround(u32 tImperfections::* limit) {
         constexpr f64 kSteps = 1 << 16;

@@ -4,7 +4,6 @@
 
 #include "kvhostp/simulatedBus/tSimulatedBus.h"
 #include "kvhostp/tPlatformClock.h"
-#include "kvhostp/timebase.h"
 
 namespace nKvHostSim {
 
@@ -98,7 +97,7 @@ u32 tSimulatedBoard::access(tRegisterAccess access) {
         duration = chance_.draw(&tImperfections::accessTime);
     }
     if (duration != 0)
-        tTimerTimeWasterSpin().sleep(duration);
+        tPlatformClock::takeTime(duration);
     return access.value;
 }
 
@@ -114,6 +113,8 @@ void tSimulatedBoard::store(tRegisterAccess access) {
 
 // Whatever is on its way reaches the board now.
 void tSimulatedBoard::finishStores() {
+    if (stores_.empty())
+        return;
     for (tRegisterAccess& store : stores_)
         store.time = std::min(store.time, present_);
     runStores(present_);

@@ -60,6 +60,18 @@ void tPlatformClock::takeStep() {
         nKvHostSim::tClock::get().poll();
 }
 
+// Virtual time cannot move while another thread works, which may even wait for a mutex of this one.
+void tPlatformClock::takeTime(u64 duration) {
+    const u64 end = now() + duration;
+    u64 before = kNever;
+    for (u64 time = now(); time < end && time != before; time = now()) {
+        if (!isVirtual.load(std::memory_order_relaxed))
+            continue;
+        before = time;
+        nKvHostSim::tClock::get().poll(end - time);
+    }
+}
+
 namespace nKvHostSim {
 
 u64 getDeadline(u64 duration, u64 nanosecondsPerUnit) {
@@ -222,7 +234,7 @@ void tClock::removeDeadline(tClockThread& thread) {
     thread.earlier = thread.later = nullptr;
 }
 
-void tClock::poll() {
+void tClock::poll(u64 duration) {
     tClockThread& thread = getSelf();
     if (thread.polledAt == moves_.load(std::memory_order_relaxed)) {
         std::this_thread::yield();  // others still have to work before time can move
@@ -234,6 +246,7 @@ void tClock::poll() {
     discount(thread);
     thread.polledAt = moves_;
     ++polled_;
+    shortestPoll_ = std::min(shortestPoll_, duration);
     move();
 }
 
@@ -242,8 +255,9 @@ void tClock::poll() {
 void tClock::move() {
     while (isVirtual && running_ == 0) {
         const u64 now = virtualNow.load(std::memory_order_relaxed);
+        const u64 step = std::exchange(shortestPoll_, tPlatformClock::kNever);
         const u64 reach =
-            polled_ == 0 ? tPlatformClock::kNever : now + std::min(step_, tPlatformClock::kNever - now);
+            polled_ == 0 ? tPlatformClock::kNever : now + std::min(step, tPlatformClock::kNever - now);
         tClockThread* due = firstDeadline_;
         if (due == nullptr && polled_ == 0)
             return;

@@ -49,7 +49,8 @@ class tClock {
     void wake(tClockThread& thread);
     void setDeadline(tWaitPoint& point, u64 deadline);  // of the longest waiter there, which is not woken
 
-    void poll();
+    void poll() { poll(step_); }
+    void poll(u64 duration);
     void beginVirtual(u64 step);
     void endVirtual();
     void setNow(u64 now);
@@ -74,7 +75,8 @@ class tClock {
     std::atomic<u64> moves_ = 1;  // how often time has moved or a deadline has woken somebody
     u64 progress_ = 0;            // the same without the steps of length 0
     u64 reported_ = ~u64{0};      // the progress at which a standstill was last reported
-    u64 step_ = 0;
+    std::atomic<u64> step_ = 0;
+    u64 shortestPoll_ = tPlatformClock::kNever;  // since time last moved
 };
 
 // Now plus a duration, kNever when that is out of reach.
