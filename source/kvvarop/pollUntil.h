@@ -12,6 +12,8 @@ namespace nSylP100 {
 // held up does not see a time-out that never was.
 template <class Condition>
 bool pollUntil(Condition&& condition, u64 time, u32 unit, nKvDiag100::tStatus2& status) {
+    if (status.code >= 0 && condition())  // often at once, and then without a look at the clock
+        return status.code >= 0;
     tTimeLimit limit;
     limit.arm(time, unit, &status.code);
     limit.start(&status.code);

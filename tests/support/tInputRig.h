@@ -16,7 +16,8 @@ class tInputRig : public tTaskRig {
   public:
     static constexpr f64 kOneCode = 20.2 / 65536;  // of a newer board's 10 V range
 
-    explicit tInputRig(std::string_view model = "R754", u32 channels = 1) : tTaskRig(model) {
+    explicit tInputRig(std::string_view model = "R754", u32 channels = 1, u64 accessTime = 1000)
+        : tTaskRig(model, accessTime) {
         addChannels(channels);
     }
 

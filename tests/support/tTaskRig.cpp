@@ -5,7 +5,8 @@
 
 namespace nTest {
 
-tTaskRig::tTaskRig(std::string_view model) : device(findSimulatedBoard(model), status) {}
+tTaskRig::tTaskRig(std::string_view model, u64 accessTime)
+    : time(accessTime), device(findSimulatedBoard(model), status) {}
 
 tTaskRig::~tTaskRig() {
     EXPECT_EQ(status.code, 0) << describe();

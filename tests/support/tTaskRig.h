@@ -28,7 +28,7 @@ class tTaskRig : public tStatusHolder {
   public:
     static constexpr u32 kPatience = 5000;  // milliseconds
 
-    explicit tTaskRig(std::string_view model = "R754");
+    explicit tTaskRig(std::string_view model = "R754", u64 accessTime = 1000);
     ~tTaskRig();
 
     std::unique_ptr<tTask> makeTask();
@@ -63,7 +63,7 @@ class tTaskRig : public tStatusHolder {
     tItems getReportItems() const;
     std::string describe() const;  // the status, as the task tells it
 
-    nKvHostSim::tVirtualTime time;
+    nKvHostSim::tVirtualTime time;  // each register access takes its step
     nAcquisition::tSimulatedDevice device;
     nSimulation::tBoard& board = device.getBoard();
     std::unique_ptr<tTask> task = makeTask();

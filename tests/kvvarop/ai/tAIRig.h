@@ -161,9 +161,11 @@ class tFakeFrontEnd final : public tBaseAIScanningFrontEndPrimitive {
 class tFakeDataPath final : public iAIDataPath {
   public:
     void selectDMAChannel(u32 value, tStatus2&) override { channel = value; }
-    void awaitLastConversion() override {}
 
     std::atomic<u32> channel = kNoChannel;
+
+  private:
+    void awaitConversion(u32) override {}
 };
 
 // The primitives around a tap, on virtual time and without a board.

@@ -242,6 +242,40 @@ TEST_P(SinglePoint, ALoopGetsOneScanForEachClock) {
     }
 }
 
+// No read brings an older scan than the last that had begun before it, also when DMA is slow.
+TEST(SinglePointLoop, IsBackInStepAfterItWasLate) {
+    constexpr u32 kRounds = 20, kLateRound = 10;
+    for (const char* model : {"R784", "R773"}) {
+        for (const u64 accessTime : {100, 700, 1000, 3000, 20'000}) {
+            tInputRig rig(model, 2, accessTime);
+            for (const i32 mechanism : {kDMA, kProgrammedIO}) {
+                for (const i32 clockWait : {kWaitBlocking, kWaitPoll}) {
+                    SCOPED_TRACE(testing::Message()
+                                 << model << " " << accessTime << " " << mechanism << " " << clockWait);
+                    rig.setClock(1000);
+                    rig.set(kSampleMode, kHardwareTimedSinglePoint);
+                    rig.set(kAITransferMechanism, mechanism);
+                    rig.set(kNextSampleClockWaitMode, clockWait);
+                    rig.device.restartInputs();
+                    for (u32 round = 0; round < kRounds; ++round) {
+                        rig.board.stallDMA(100 * kMicrosecond);
+                        const u64 begun = rig.device.getScanCount();
+                        const std::vector<i16> scan = rig.readRaw(1);
+                        ASSERT_EQ(scan.size(), 2u) << rig.describe();
+                        ASSERT_GE(static_cast<u64>(scan[0]) + 1, begun) << round;
+                        if (round == kLateRound)
+                            tThreadUtility::sleep(1);
+                        u32 late = 0;
+                        rig.task->waitForNextSampleClock(1.0, late, rig.status);
+                    }
+                    rig.task->stop(rig.status);
+                    ASSERT_EQ(rig.status.code, 0) << rig.describe();
+                }
+            }
+        }
+    }
+}
+
 // Nobody reads, so the ring fills, then the FIFO.
 TEST_P(SinglePoint, AWaitForTheClockEndsWithTheErrorOfTheRun) {
     set(kAITransferMechanism, kDMA);

@@ -17,14 +17,15 @@ class tQRTAIDataPath final : public iAIDataPath {
     void selectDMAChannel(u32 channel, nKvDiag100::tStatus2& status) override {
         maps_.routeDMA(nSylRLP100::nQRT::kAIDMAChannel, channel, status);
     }
+
+  private:
     // These boards do not tell when they convert; the slowest needs less than this for each conversion.
-    void awaitLastConversion() override {
+    void awaitConversion(u32) override {
         constexpr u64 kNanosecondsEach = 5000;
         const u16 conversions = std::max<u16>(static_cast<u16>(engine_.getSettings().divisor), 1);
         tTimerTimeWasterSpin().sleep(kNanosecondsEach * conversions);
     }
 
-  private:
     const tSylvarRegisterMaps& maps_;
     const tBaseAITimingControllerPrimitive& engine_;
 };

@@ -14,7 +14,12 @@ class iAIDataPath {
     // The DMA channel that empties the FIFO.
     virtual void selectDMAChannel(u32 channel, nKvDiag100::tStatus2& status) = 0;
     // Returns when the last conversion of a record has reached the FIFO; after some milliseconds in any case.
-    virtual void awaitLastConversion() = 0;
+    void awaitLastConversion() { awaitConversion(10'000); }
+    // The same for a scan that is under way in a run. Another may follow it at once.
+    void awaitPresentScan() { awaitConversion(20); }
+
+  private:
+    virtual void awaitConversion(u32 microseconds) = 0;  // at most so long
 };
 
 }  // namespace nSylP100

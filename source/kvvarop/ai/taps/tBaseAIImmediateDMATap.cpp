@@ -4,6 +4,7 @@
 
 #include "kvhostp/iDMAChannel.h"
 #include "kvhostp/iThread.h"
+#include "kvvarop/pollUntil.h"
 #include "kvvarorlp/deviceStatus.h"
 
 using nKvDiag100::tStatus2;
@@ -294,7 +295,7 @@ u32 tBaseAIImmediateDMATap::readScans(u16* destination, u32 scans, u32 timeout, 
 }
 
 bool tBaseAIImmediateDMATap::readScan(u16* destination, bool isExempt, tStatus2& status) {
-    bool isOnTime = false;
+    bool isOnTime = isExempt;
     if (!(port_.usesMarkers ? takeByMarkers(destination, isOnTime, status)
                             : takeByPosition(destination, isOnTime, status)))
         return false;
@@ -302,7 +303,7 @@ bool tBaseAIImmediateDMATap::readScan(u16* destination, bool isExempt, tStatus2&
         raise(status, loss);
         return false;
     }
-    if (!isExempt && !isOnTime)
+    if (!isOnTime)
         raise(status, ring_.getHeader().latenessIsWarning != 0 ? kWarningLate : kStatusLate);
     return true;
 }
@@ -324,18 +325,31 @@ bool tBaseAIImmediateDMATap::awaitScan(IsWhole isWhole, tStatus2& status) {
     return !hasEnded && status.code >= 0;
 }
 
+// Answers the newest scan when there are unread ones. The one that the channel was about to fill may still be
+// in the converters or on its way from there.
+template <class FindFilling>
+u32 tBaseAIImmediateDMATap::findNewest(u32 filling, FindFilling findFilling, tStatus2& status) {
+    constexpr u32 kLongestWay = 1;
+    path_.awaitPresentScan();
+    pollUntil([&] { return hasMovedAll(status) || findFilling() != filling; }, kLongestWay, kMilliseconds,
+              status);
+    return ring_.getPrevious(findFilling());
+}
+
 bool tBaseAIImmediateDMATap::takeByPosition(u16* destination, bool& isOnTime, tStatus2& status) {
-    u32 address = map_->readRegister(kMemoryAddress, &status);  // where the next sample will stand
-    const u32 filling = ring_.findScan(address);
+    u32 address = 0;  // where the next sample will stand
+    const auto findFilling = [&] {
+        address = map_->readRegister(kMemoryAddress, &status);
+        return ring_.findScan(address);
+    };
+    const u32 filling = findFilling();
     const bool skips = ring_.getHeader().newestOnly != 0 && filling != readPosition_;
-    const u32 scan = skips ? ring_.getPrevious(filling) : readPosition_;
+    const u32 scan = skips ? findNewest(filling, findFilling, status) : readPosition_;
     const u32 next = ring_.getNext(scan);
     const auto isWhole = [&] {
         if (hasWholeRecord(status))
             return scansPassed_ < getRecordLength();
-        if (ring_.findScan(address) == scan)
-            address = map_->readRegister(kMemoryAddress, &status);
-        return ring_.findScan(address) != scan;
+        return ring_.findScan(address) != scan || findFilling() != scan;
     };
     if (!awaitScan(isWhole, status))
         return false;
@@ -349,8 +363,8 @@ bool tBaseAIImmediateDMATap::takeByPosition(u16* destination, bool& isOnTime, tS
         path_.selectDMAChannel(iAIDataPath::kNoChannel, status);
         fifo_.read(destination + samplesPerScan_ - 1, 1, status);
     }
-    isOnTime = scan == readPosition_ && ring_.placeInRing(address) == ring_.getAddress(next) &&
-               map_->readField(kWaitingBytes, &status) == 0;
+    isOnTime = isOnTime || (scan == readPosition_ && ring_.placeInRing(address) == ring_.getAddress(next) &&
+                            map_->readField(kWaitingBytes, &status) == 0);
     readPosition_ = next;
     if (map_->readField(kHasOverrun, &status) != 0)
         raise(status, kStatusOverwritten);
@@ -373,9 +387,14 @@ u32 tBaseAIImmediateDMATap::getRecordLength() const {
 // to overwrite scans that nobody has read.
 bool tBaseAIImmediateDMATap::takeByMarkers(u16* destination, bool& isOnTime, tStatus2& status) {
     const u32 last = ring_.getPrevious(readPosition_);
-    u32 scan = readPosition_;
-    while (ring_.getHeader().newestOnly != 0 && scan != last && ring_.hasBegun(ring_.getNext(scan)))
-        scan = ring_.getNext(scan);
+    const auto findFilling = [&] {
+        u32 scan = readPosition_;
+        while (scan != last && ring_.isWhole(scan))
+            scan = ring_.getNext(scan);
+        return scan;
+    };
+    const bool skips = ring_.getHeader().newestOnly != 0 && ring_.isWhole(readPosition_);
+    const u32 scan = skips ? findNewest(findFilling(), findFilling, status) : readPosition_;
     const u32 next = ring_.getNext(scan);
     if (!awaitScan([&] { return ring_.isWhole(scan); }, status))
         return false;
@@ -385,7 +404,8 @@ bool tBaseAIImmediateDMATap::takeByMarkers(u16* destination, bool& isOnTime, tSt
         raise(status, kStatusOverwritten);
         return false;
     }
-    isOnTime = scan == readPosition_ && !ring_.hasBegun(next) && map_->readField(kWaitingBytes, &status) == 0;
+    isOnTime = isOnTime || (scan == readPosition_ && !ring_.hasBegun(next) &&
+                            map_->readField(kWaitingBytes, &status) == 0);
     for (; readPosition_ != next; readPosition_ = ring_.getNext(readPosition_))
         ring_.mark(readPosition_);
     return true;

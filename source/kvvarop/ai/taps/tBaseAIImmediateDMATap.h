@@ -72,6 +72,8 @@ class tBaseAIImmediateDMATap final : public tBaseAIRunTap, private iBusInterrupt
     void resetChannelRegisters(nKvDiag100::tStatus2& status);
     void buildChannelProgram(nKvDiag100::tStatus2& status);
     bool readScan(u16* destination, bool isExempt, nKvDiag100::tStatus2& status);
+    template <class FindFilling>
+    u32 findNewest(u32 filling, FindFilling findFilling, nKvDiag100::tStatus2& status);
     bool takeByPosition(u16* destination, bool& isOnTime, nKvDiag100::tStatus2& status);
     bool hasWholeRecord(nKvDiag100::tStatus2& status);
     u32 getRecordLength() const;  // scans

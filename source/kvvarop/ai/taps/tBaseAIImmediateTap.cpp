@@ -168,6 +168,9 @@ bool tBaseAIImmediateTap::readOne(u16*& destination, tStatus2& status) {
     if (settings.isCounted && isExempt)
         ++countedReads_;
 
+    if (settings.isDraining && !fifo_.isEmpty(status))  // a newer scan than that may be under way
+        path_.awaitPresentScan();
+
     // While it drains the FIFO, every pass writes to the same place, so the newest scan stays.
     bool isWhole, isMoreWaiting;
     u16* end;

@@ -14,11 +14,10 @@ void tTarselAIDataPath::selectDMAChannel(u32 channel, tStatus2& status) {
     map_.synchronize(&status);
 }
 
-void tTarselAIDataPath::awaitLastConversion() {
-    constexpr u32 kTimeout = 10;
+void tTarselAIDataPath::awaitConversion(u32 microseconds) {
     tStatus2 dropped;
-    pollUntil([&] { return map_.readField(nTarsel::kConversionActive, &dropped) == 0; }, kTimeout,
-              kMilliseconds, dropped);
+    pollUntil([&] { return map_.readField(nTarsel::kConversionActive, &dropped) == 0; }, microseconds,
+              kMicroseconds, dropped);
 }
 
 }  // namespace nSylP100

@@ -10,9 +10,10 @@ class tTarselAIDataPath final : public iAIDataPath {
     explicit tTarselAIDataPath(nSylRLP100::nTarsel::tTarsel& map) : map_(map) {}
 
     void selectDMAChannel(u32 channel, nKvDiag100::tStatus2& status) override;
-    void awaitLastConversion() override;
 
   private:
+    void awaitConversion(u32 microseconds) override;
+
     nSylRLP100::nTarsel::tTarsel& map_;
 };
 
