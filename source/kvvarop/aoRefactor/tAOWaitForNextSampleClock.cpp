@@ -75,17 +75,15 @@ void tAOWaitForNextSampleClock::waitForEvent(tStatus2& status) {
     if (status.code < 0)
         return;
     const u32 count = timing_->readUpdateCounter(status);
-    if (waitCount_ > settings_.exemptWaits && lastCount_ != (count != reloadValue_ ? count + 1 : 0))
+    const u32 lastCount = std::exchange(lastCount_, count);
+    if (waitCount_ > settings_.exemptWaits && lastCount != (count != reloadValue_ ? count + 1 : 0))
         reportLate(status);
-    if (status.code >= 0)
-        lastCount_ = count;
 }
 
+// An update that is pending at the call was missed. The wait is for the next one all the same, so that the
+// loop is in step again.
 void tAOWaitForNextSampleClock::poll(tStatus2& status) {
-    if (waitCount_ > settings_.exemptWaits && timing_->isUpdatePending(status))
-        reportLate(status);
-    if (status.code < 0)
-        return;
+    const bool isLate = waitCount_ > settings_.exemptWaits && timing_->isUpdatePending(status);
     timing_->acknowledgeUpdate(status);
     deadline_.reset();
     deadline_.setTimeout(timeout_, kMilliseconds, &status.code);
@@ -98,6 +96,8 @@ void tAOWaitForNextSampleClock::poll(tStatus2& status) {
     }
     timing_->acknowledgeUpdate(status);
     checkOutcome(hasCome, status);
+    if (isLate)
+        reportLate(status);
 }
 
 void tAOWaitForNextSampleClock::checkOutcome(bool hasCome, tStatus2& status) const {

@@ -155,8 +155,8 @@ TEST_P(SinglePoint, TheFirstWaitThatMayNotBeLateIsNumber101) {
         task.clockWait.wfnscRecord.lateIsWarning = late > 0;
         prepare(task);
         EXPECT_EQ(task.start(), 0);
-        for (u32 number = 1; number <= 101; ++number) {
-            if (number >= 100)
+        for (u32 number = 1; number <= 110; ++number) {
+            if (number == 100 || number == 101)
                 board.time.advance(100 * kMicrosecond);
             ASSERT_EQ(wait(), number == 101 ? late : 0) << number;
         }

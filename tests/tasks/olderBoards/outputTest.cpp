@@ -123,16 +123,23 @@ TEST(OutputSinglePoint, AWaitTellsOfAMissedUpdateAndOfNoOther) {
                     .exemptWaits = 10, .lateIsWarning = late > 0, .pollingMode = pollingMode};
                 prepare(*task, 1);
                 EXPECT_EQ(task->start(), 0);
+                const auto wait = [&] {
+                    return task->control(task->kClockWait,
+                                         nSylR100::tSampleClockWaitSupervisor::kControlWait);
+                };
                 for (u32 round = 0; round < 30; ++round) {
-                    ASSERT_EQ(
-                        task->control(task->kClockWait, nSylR100::tSampleClockWaitSupervisor::kControlWait),
-                        0);
+                    ASSERT_EQ(wait(), 0);
                     ASSERT_EQ(task->writeRamp(1), 0);
                 }
                 EXPECT_EQ(task->checkRamp(rig.board.takeUpdates()), 30);
-                tThreadUtility::sleep(1);
-                EXPECT_EQ(task->control(task->kClockWait, nSylR100::tSampleClockWaitSupervisor::kControlWait),
-                          late);
+                for (const u32 missed : {1, 3}) {
+                    tThreadUtility::sleep(missed);
+                    EXPECT_EQ(wait(), late);
+                    const u64 begin = tPlatformClock::now();
+                    for (u32 round = 0; round < 10; ++round)
+                        ASSERT_EQ(wait(), 0);
+                    EXPECT_NEAR(tPlatformClock::now() - begin, 10 * kMillisecond, 50 * kMicrosecond);
+                }
                 EXPECT_EQ(task->stop(), 0);
             }
 }
