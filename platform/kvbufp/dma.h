@@ -126,6 +126,8 @@ class iDMATransferCoordinator {
     virtual void announceEnd() {}
     // ISR-safe. Whether the total of this run has moved, which is so before the observer is told.
     virtual bool isComplete() const { return false; }
+    // How many aggregates of this run an output's board has got or could get at once.
+    virtual u64 countSupplied() { return 0; }
 };
 
 class iDMATransferCoordinatorSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {

@@ -69,7 +69,7 @@ void tUserModeSupervisor<Settings, BoardSide>::linkResource(tStatus2& status) {
 
 template <class Settings, class BoardSide>
 void tUserModeSupervisor<Settings, BoardSide>::unlinkResource(tStatus2&) {
-    endRun();
+    uncommit();
     waitUntilTold();
     const std::lock_guard lock(bufferMutex_);
     buffer_ = nullptr;
@@ -189,6 +189,13 @@ void tBufferOutputStreamUserModeSupervisor::stop() {
     tUserModeSupervisor::stop();
     if (buffer_ != nullptr)
         buffer_->rewind();
+}
+
+// A task whose start has failed is cancelled too. What it has written is there for the next one.
+void tBufferOutputStreamUserModeSupervisor::cancel() {
+    stop();
+    if (buffer_ != nullptr)
+        buffer_->keep();
 }
 
 nKvStream100::iOutputStream* tBufferOutputStreamUserModeSupervisor::getOutputStream(tStatus2& status) {

@@ -117,6 +117,7 @@ class tBufferOutputStreamUserModeSupervisor final
     void describe(tStreamRun& run) const override;
     void start(nKvDiag100::tStatus2& status) override;
     void stop() override;
+    void cancel() override;
     u32 write(u32 samples, u32 timeout, const void* buffer, u32 reserved,
               nKvDiag100::tStatus2& status) override;
     u32 continueWrite(u32 samples, u32 timeout, const void* buffer, nKvDiag100::tStatus2& status) override;

@@ -51,10 +51,7 @@ class tBufferSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
         }
     }
     void requestCancel(nKvDiag100::tStatus2&) override {}
-    void commitCancel(nKvDiag100::tStatus2&) final {
-        stop();
-        uncommit();
-    }
+    void commitCancel(nKvDiag100::tStatus2&) final { cancel(); }
 
   protected:
     virtual bool acceptsControls() const { return true; }
@@ -62,6 +59,10 @@ class tBufferSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
     virtual void start(nKvDiag100::tStatus2&) {}
     virtual void stop() {}
     virtual void uncommit() {}
+    virtual void cancel() {
+        stop();
+        uncommit();
+    }
 
     Settings settings_;
 };

@@ -205,18 +205,31 @@ u32 tDMATransferCoordinator::get(u8* data, u32 bytes) {
     return isComplete_ ? given + giveSpare(data + given, bytes - given) : given;
 }
 
-// Gives whole transfer units; only the last unit of a total may be short.
+u64 tDMATransferCoordinator::countSupplied() {
+    const std::lock_guard lock(mutex_);
+    if (!isMoving_ || !isOutput_)
+        return 0;
+    tStatus2 dropped;
+    const u64 waiting = isComplete_ ? 0 : cutToTransfer(buffer_->getTransferableBytes(dropped));
+    return (moved_ + waiting) / transfer_.aggregate;
+}
+
+// Only whole transfer units are given, but the last one of a total may be short.
+u32 tDMATransferCoordinator::cutToTransfer(u32 bytes) const {
+    const u64 left = transfer_.total - moved_;
+    return transfer_.total != 0 && left <= bytes ? static_cast<u32>(left) : bytes - bytes % unit_;
+}
+
 u32 tDMATransferCoordinator::giveFromBuffer(u8* data, u32 bytes) {
     tStatus2 dropped;
-    const u32 possible = std::min(bytes, buffer_->getTransferableBytes(dropped));
     const u64 left = transfer_.total - moved_;
-    const bool isLast = transfer_.total != 0 && left <= possible;
-    const u32 given = buffer_->get(data, isLast ? static_cast<u32>(left) : possible - possible % unit_);
+    const u32 given =
+        buffer_->get(data, cutToTransfer(std::min(bytes, buffer_->getTransferableBytes(dropped))));
     if (transfer_.total != 0 && transfer_.aggregate <= last_.size())
         for (u64 i = left - std::min<u64>(left, transfer_.aggregate); i < given; ++i)
             last_[(moved_ + i) % transfer_.aggregate] = data[i];
     moved_ += given;
-    if (isLast && given == left) {
+    if (transfer_.total != 0 && given == left) {
         isComplete_ = true;
         post();
     }

@@ -47,6 +47,7 @@ class tDMATransferCoordinator final : public iDMATransferCoordinator,
     void setSpareAggregate(bool isWanted, nKvDiag100::tStatus2& status) override;
     void announceEnd() override;
     bool isComplete() const override { return isComplete_; }
+    u64 countSupplied() override;
 
   private:
     // Called under the board's lock.
@@ -57,6 +58,7 @@ class tDMATransferCoordinator final : public iDMATransferCoordinator,
     void endMoving();
     u32 findRoom(u32 bytes);
     void move(const u8* data, u32 bytes);
+    u32 cutToTransfer(u32 bytes) const;
     u32 giveFromBuffer(u8* data, u32 bytes);
     u32 giveSpare(u8* data, u32 bytes);
     void fetchRest(nKvSerial100::iReadable<u8>& readable, nKvDiag100::tStatus2& status);

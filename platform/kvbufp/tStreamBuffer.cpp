@@ -71,6 +71,11 @@ void tStreamBuffer::expect(const tStreamRun& run) {
 
 void tStreamBuffer::prepare(const tStreamRun& run, tStatus2& status) {
     expect(run);
+    {
+        const std::lock_guard lock(mutex_);
+        if (std::exchange(isKept_, false) && getRingSize(run) == size_)
+            return;
+    }
     allocate(run, status);
     const std::lock_guard lock(mutex_);
     phase_ = kIdle;
@@ -125,7 +130,7 @@ void tStreamBuffer::free() {
     ring_.reset();
     size_ = written_ = read_ = confirmed_ = refusedBytes_ = 0;
     ++runs_;
-    isOvertaken_ = isInUse_ = isRewound_ = false;
+    isOvertaken_ = isInUse_ = isRewound_ = isKept_ = false;
 }
 
 void tStreamBuffer::cancel() {

@@ -48,6 +48,7 @@ class tStreamBuffer final : public iBufferWriteable, public iBufferReadable<u8>,
     void stop();              // lets a completion that is under way take effect first
     bool holdsWholeRounds();  // of an output: its content, repeated, fills the ring exactly
     void rewind();            // of a stopped output: it can be generated again, or written anew
+    void keep();              // does the same for any output, and the next prepare keeps the ring
     void free();
     void cancel();  // refuses reads and writes until the next prepare, begin, stop or free
     nKvDiag100::tStatus2 getFinalStatus();
@@ -86,6 +87,7 @@ class tStreamBuffer final : public iBufferWriteable, public iBufferReadable<u8>,
 
     static u64 getDeadline(u32 timeout);
     void allocate(const tStreamRun& run, nKvDiag100::tStatus2& status);
+    void goToOldest();
     void end(const nKvDiag100::tStatus2& finalStatus);
     void postEnd();
     u64 getRoom() const;
@@ -135,6 +137,7 @@ class tStreamBuffer final : public iBufferWriteable, public iBufferReadable<u8>,
     u32 refusedBytes_ = 0;
     bool isInUse_ = false;    // it has begun or given something since it was rewound
     bool isRewound_ = false;  // and not used since: the next write replaces what it holds
+    bool isKept_ = false;
     u32 rewinds_ = 0;
     u32 rewindsAtWrite_ = 0;  // the value of `rewinds_` when the last write began
 

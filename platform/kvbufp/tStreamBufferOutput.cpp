@@ -13,10 +13,20 @@ using nKvDiag100::tStatus2;
 
 void tStreamBuffer::rewind() {
     const std::lock_guard lock(mutex_);
-    if (!std::exchange(isInUse_, false))
-        return;
+    if (isInUse_)
+        goToOldest();
+}
+
+void tStreamBuffer::keep() {
+    const std::lock_guard lock(mutex_);
+    goToOldest();
+    isKept_ = written_ != 0;
+}
+
+void tStreamBuffer::goToOldest() {
     read_ = getOldest();
     refusedBytes_ = 0;
+    isInUse_ = false;
     isRewound_ = true;
     ++rewinds_;
     phase_ = kIdle;

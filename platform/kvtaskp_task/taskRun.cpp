@@ -150,12 +150,17 @@ void tTask::goDown(tState level, tControlList list, tStatus2& status) {
     status.mergeStatus(result);
 }
 
-// The cancel needs no lock, and wakes a thread that holds the lock of the steps.
+// The cancel needs no lock, and wakes a thread that holds the lock of the steps. One that was only about to
+// wait has missed it, so the cancel is repeated until the lock is free.
 void tTask::abort(tStatus2& status) {
+    constexpr u64 kWakeAgain = 10'000'000;  // nanoseconds
     if (runtime_ == nullptr)
         return;
-    runMerged(status, [this](tStatus2& own) { runtime_->requestCancel(own); });
+    do
+        runMerged(status, [this](tStatus2& own) { runtime_->requestCancel(own); });
+    while (!steps_.take(tPlatformClock::now() + kWakeAgain));
     const tRecursiveLockGuard step(steps_);
+    steps_.giveBack();
     takeEnd();
     endRun(kStatusCancelled);
     cancel(status);

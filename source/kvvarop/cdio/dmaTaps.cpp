@@ -1,6 +1,7 @@
 #include "kvvarop/cdio/dmaTaps.h"
 
 #include "kvchipp/runAtomically.h"
+#include "kvvarop/awaitFirstSamples.h"
 
 namespace nSylP100 {
 
@@ -169,14 +170,23 @@ void tBaseCDODMATap::arm(tStatus2&) {
     fifo_.isResident = words_.sampleMode == tCDIOSampleMode::kResident;
 }
 
+void tBaseCDODMATap::start(tStatus2& status) {
+    isAborted_ = false;
+    tCDIODMATap::start(status);
+}
+
+// The clock may be running already. What stays in the FIFO must all be there, or it would repeat a part.
+void tBaseCDODMATap::awaitSamples(tStatus2& status) {
+    const u32 needed = words_.sampleMode == tCDIOSampleMode::kResident ? words_.totalSamples : 1;
+    if (channel_ != nullptr)
+        awaitFirstSamples(
+            *channel_, needed, [this] { return endpoint_->countSupplied(); },
+            [&] { return fifo_.readFlags(status).isTransferRequested; }, isAborted_, status);
+}
+
 void tBaseCDODMATap::allDataMoved(tStatus2& status) {
     lookAtSupply();
     pollForEmpty(status);
-}
-
-// Asks the channel itself, because the DMA layer may not have told yet.
-bool tBaseCDODMATap::lookForLastSample() {
-    return channel_->getTransferCount(nullptr) == words_.totalSamples;
 }
 
 }  // namespace nSylP100

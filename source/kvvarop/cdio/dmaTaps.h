@@ -23,6 +23,7 @@ class iCDIODMAEndpoint {
     // For input only. Null ends these calls in the same way.
     virtual void setLossWatcher(nKvBufR100::iLossWatcher* watcher, nKvDiag100::tStatus2& status) = 0;
     virtual bool isComplete() const = 0;  // the total has moved; ISR-safe
+    virtual u64 countSupplied() = 0;      // samples that an output's FIFO has got or could get at once
 };
 
 struct tCDIODMATapWords {
@@ -86,10 +87,15 @@ class tBaseCDODMATap final : public tCDIODMATap<tCDOTap> {
     void link(iDMAChannel* channel, iSource& source, nKvDiag100::tStatus2& status) override;
     void unlink(nKvDiag100::tStatus2& status) override;
     void arm(nKvDiag100::tStatus2& status);  // before the FIFO's commit
+    void start(nKvDiag100::tStatus2& status) override;
+    void requestAbort() { isAborted_ = true; }  // from any thread; ends a start that waits for samples
 
   private:
+    void awaitSamples(nKvDiag100::tStatus2& status) override;
     void allDataMoved(nKvDiag100::tStatus2& status) override;
-    bool lookForLastSample() override;
+    bool lookForLastSample() override { return endpoint_->isComplete(); }
+
+    std::atomic<bool> isAborted_ = false;
 };
 
 }  // namespace nSylP100

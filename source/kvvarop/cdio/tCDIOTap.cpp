@@ -31,6 +31,9 @@ void tCDIOTap::beginRun(tCDIOSampleMode mode, tStatus2& status) {
 
 // Switches the interrupt sources on, because one that came before the run was prepared has paused its source.
 void tCDIOTap::startFIFO(tStatus2& status) {
+    awaitSamples(status);
+    if (status.code < 0)
+        return;
     const tSyncGuard guard(lock_.get(), kWaitForever, &status.code);
     if (phase_ != tPhase::kPrepared)
         return raise(status, kStatusWrongState, {reports_.unit});

@@ -58,6 +58,8 @@ class tCDIOTap : protected tCDIOInterrupt::iObserver {
     // stage.
     virtual bool onRequest() { return false; }
     virtual void onBufferError() { haltWith(reports_.bufferErrorCode, reports_.bufferError); }
+    // Called before the start, without a lock, and may wait.
+    virtual void awaitSamples(nKvDiag100::tStatus2&) {}
     // Called in the atomic sequence that starts the FIFO, just before it runs.
     virtual void onStart() {}
     // Called in the atomic sequence that halts the run, when the FIFO has stopped. It may change the result.

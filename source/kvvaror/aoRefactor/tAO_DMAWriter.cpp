@@ -1,10 +1,12 @@
 #include "kvvaror/aoRefactor/tAO_DMAWriter.h"
 
 #include "kvdiagp/statusHelpers.h"
+#include "kvvarop/awaitFirstSamples.h"
 
 namespace nSylR100 {
 
 using nKvDiag100::tStatus2;
+using nSylP100::iAO_FIFO;
 
 tAO_DMAWriter::tAO_DMAWriter(tStatus2& status)
     : tBaseAOBufferedWriter("tAO_DMAWriter", status),
@@ -45,6 +47,7 @@ void tAO_DMAWriter::detach(tStatus2& status) {
 void tAO_DMAWriter::arm(tStatus2& status) {
     if (!beginRun(settings_.isContinuous != 0, status))
         return;
+    isCancelled_ = false;
     transferComplete_->reset(&status.code);
     coordinator_->setSpareAggregate(!isOnboardOnly_, status);
     timing_->getFIFO().setRequestEnable(true, status);
@@ -52,11 +55,24 @@ void tAO_DMAWriter::arm(tStatus2& status) {
 
 void tAO_DMAWriter::start(tStatus2& status) {
     constexpr u32 kFillMilliseconds = 10'000;
-    if (!isCommitted(status) || !isOnboardOnly_)
+    if (!isCommitted(status))
         return;
-    if (transferComplete_->wait(kFillMilliseconds, nullptr) == 0)
+    iAO_FIFO& fifo = timing_->getFIFO();
+    if (!isOnboardOnly_)
+        return nSylP100::awaitFirstSamples(
+            *channel_, 1, [this] { return coordinator_->countSupplied(); },
+            [&] { return fifo.isAskingForDMA(status); }, isCancelled_, status);
+    const bool isFilled = transferComplete_->wait(kFillMilliseconds, nullptr) != 0;
+    if (isCancelled_)
+        raise(status, kStatusCancelled);
+    else if (!isFilled)
         raise(status, kStatusHardwareTimeout);
-    timing_->getFIFO().setRequestEnable(false, status);
+    fifo.setRequestEnable(false, status);
+}
+
+void tAO_DMAWriter::cancel() {
+    isCancelled_ = true;
+    transferComplete_->signal(nullptr);
 }
 
 void tAO_DMAWriter::disarm(tStatus2& status) {

@@ -21,6 +21,7 @@ class tAO_DMAWriter final : public tBaseAOBufferedWriter, private iDMATransferCo
     void arm(nKvDiag100::tStatus2& status);
     void start(nKvDiag100::tStatus2& status);
     void disarm(nKvDiag100::tStatus2& status);
+    void cancel();  // from any thread; ends a start that waits for samples
 
   private:
     void attach(nKvDiag100::tStatus2& status) override;
@@ -34,6 +35,7 @@ class tAO_DMAWriter final : public tBaseAOBufferedWriter, private iDMATransferCo
     iDMAChannel* channel_ = nullptr;
     nKvBufD100::iDMATransferCoordinator* coordinator_ = nullptr;
     tSyncPointer transferComplete_;
+    std::atomic<bool> isCancelled_ = false;  // since the arm
 };
 
 using iAO_DMAWriterFactory = iAOWriterFactory<tAO_DMAWriter>;

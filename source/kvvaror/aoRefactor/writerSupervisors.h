@@ -39,6 +39,8 @@ class tAO_DMAWriterSupervisor final
     tAO_DMAWriterSupervisor() { linkers_.members = {&timing_, &channelNumber_, &channel_, &coordinator_}; }
 
   private:
+    void wakeWaiting(tAO_DMAWriter& writer, nKvDiag100::tStatus2&) override { writer.cancel(); }
+
     using iChannelSupervisor = nKvBufD100::iDMAChannelSupervisor;
     using iCoordinatorSupervisor = nKvBufD100::iDMATransferCoordinatorSupervisor;
 

@@ -53,6 +53,7 @@ class tCDIODMAEndpoint final : public nSylP100::iCDIODMAEndpoint,
         coordinator_->setLossWatcher(watcher, status);
     }
     bool isComplete() const override { return coordinator_->isComplete(); }
+    u64 countSupplied() override { return coordinator_->countSupplied(); }
 
   private:
     void onDataMovementComplete(tStatus2& status) override { observer_->allDataMoved(status); }

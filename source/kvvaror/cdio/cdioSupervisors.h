@@ -57,6 +57,7 @@ class tBaseCDODMATapSupervisor final
 
   private:
     void applySettings(nSylP100::tBaseCDODMATap& tap, tStatus2& status) override;
+    void wakeWaiting(nSylP100::tBaseCDODMATap& tap, tStatus2&) override { tap.requestAbort(); }
 
     tCDODMATapSource source_{getPrimitive(), settings_};
 };

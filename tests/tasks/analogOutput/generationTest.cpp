@@ -220,6 +220,61 @@ TEST_P(Output, WithoutRegenerationEachValueComesOnceAndTheRunEndsWithTheLast) {
     EXPECT_EQ(getCode(1), tWaveform::getCode(total - 1, 1));
 }
 
+// A bus may be late with the first samples. When it is too late, the next start puts the same ones out.
+TEST_P(Output, ARunWaitsForItsFirstSamplesAndARefusedStartLosesNone) {
+    struct tCase {
+        u32 written, updates, isOnlyOnboard = 0;
+    };
+    for (const auto& [written, updates, isOnlyOnboard] :
+         {tCase{2, 2}, {1000, 1000}, {10, 0}, {10, 0, 1}, {10, 30, 1}}) {
+        SCOPED_TRACE(testing::Message() << written << ", " << updates << ", " << isOnlyOnboard);
+        renewTask({1, 0});
+        setClock(100'000, written, updates);
+        set(kAOTransferMechanism, kDMA);
+        set(kAOOnlyOnboardMemory, isOnlyOnboard);
+        if (device.getDescriptor().aoRecord->outputWindow != nullptr)
+            set(kOutputOnboardBufferSize, 4096);
+        const u64 begin = (task->commit(status), tPlatformClock::now());
+        task->start(status);
+        EXPECT_EQ(takeCode(), isOnlyOnboard ? kStatusNoSamplesToGenerate : kStatusFIFOUnderflow);
+        EXPECT_LT(tPlatformClock::now() - begin, kMillisecond) << "there was nothing to wait for";
+        write(waveform.getVolts(0, written));
+        for (const u32 stall : {1, 50, 150, 0}) {
+            board.stallDMA(stall * kMillisecond);
+            task->start(status);
+            if (stall > 100 && isOnlyOnboard == 0) {
+                EXPECT_EQ(takeCode(), kStatusFIFOUnderflow);
+                EXPECT_EQ(board.takeUpdates().size(), 0u);
+                tThreadUtility::sleep(stall);
+                continue;
+            }
+            ASSERT_EQ(status.code, 0) << stall << describe();
+            tThreadUtility::sleep(1);
+            EXPECT_GE((updates != 0 ? finish(written) : stop(written)).size(), updates != 0 ? updates : 90);
+        }
+    }
+}
+
+TEST_P(Output, AnAbortEndsAStartThatWaitsForSamples) {
+    for (const u32 isOnlyOnboard : {0, 1}) {
+        setClock(1000, 10, 10);
+        set(kAOOnlyOnboardMemory, isOnlyOnboard);
+        write(waveform.getVolts(0, 10));
+        board.stallDMA(kSecond);
+        tStatus2 told;
+        tWorker starter([&] { task->start(told); });
+        tThreadUtility::sleep(10);
+        const u64 begin = tPlatformClock::now();
+        task->abort(status);
+        starter.waitForEnd();
+        EXPECT_LT(tPlatformClock::now() - begin, kMillisecond);
+        EXPECT_EQ(told.code, kStatusCancelled);
+        board.stallDMA(0);
+        startWith(10);
+        EXPECT_EQ(finish().size(), 10u);
+    }
+}
+
 // Whoever has heard of it already hears it again from the stop.
 TEST_P(Output, TheStopTellsWhatARunHasDiedOf) {
     for (const i32 mechanism : kBufferedMechanisms) {

@@ -280,6 +280,56 @@ TEST_P(TimedLines, AFiniteOutputEndsWithAnErrorOnlyForAGapAndCleanOnlyWithoutOne
     }
 }
 
+// The clock runs already, and the bus is late with the first samples.
+TEST_P(TimedLines, AnOutputWaitsForItsFirstSamplesAndARefusedStartLosesNone) {
+    const auto clock = makeTask();
+    clock->createChannel({}, u"Dev1/ai0", status);
+    clock->setAttribute(kSampleTimingType, kSampleClock, status);
+    clock->setAttribute(kSampleClockRate, 100'000, status);
+    clock->start(status);
+    struct tCase {
+        u32 written, total, isOnlyOnboard = 0;
+    };
+    for (const auto& [written, total, isOnlyOnboard] :
+         {tCase{1, 1}, {20, 20}, {5000, 5000}, {10, 0}, {10, 0, isNewer()}}) {
+        SCOPED_TRACE(testing::Message() << written << ", " << total << ", " << isOnlyOnboard);
+        const tBytes pattern = makePattern(written);
+        task = makeTimed(kDigitalOutput, kDMA, total, u"ai/SampleClock");
+        set(kOutputBufferSize, written);
+        set(kDOOnlyOnboardMemory, isOnlyOnboard);
+        write(*task, toValues(pattern));
+        for (const u32 stall : {1, 50, 150, 0}) {
+            task->commit(status);  // puts the lines' first levels out
+            board.takeDigitalOutput();
+            board.stallDMA(stall * kMillisecond);
+            task->start(status);
+            if (stall > 100) {
+                EXPECT_EQ(takeCode(), kStatusFIFOUnderflow);
+                EXPECT_EQ(board.takeDigitalOutput().size(), 0u);
+                tThreadUtility::sleep(stall);
+                continue;
+            }
+            tThreadUtility::sleep(1);
+            if (total != 0)
+                expectCleanEnd(*task);
+            task->stop(status);
+            EXPECT_EQ(status.code, 0) << stall << describe();
+            const tBytes shown = board.takeDigitalOutput();
+            EXPECT_EQ(shown, repeat(pattern, total != 0 ? total : static_cast<u32>(shown.size())));
+            EXPECT_GE(shown.size(), total != 0 ? total : 90);
+        }
+        board.stallDMA(kSecond);
+        tStatus2 told;
+        tWorker starter([&] { task->start(told); });
+        tThreadUtility::sleep(10);
+        const u64 begin = tPlatformClock::now();
+        task->abort(status);
+        starter.waitForEnd();
+        EXPECT_LT(tPlatformClock::now() - begin, kMillisecond);
+        EXPECT_EQ(told.code, kStatusCancelled);
+    }
+}
+
 TEST_P(TimedLines, AnInputThatOverwritesSaysSoAndGoesOn) {
     for (const i32 mechanism : kBuffered) {
         task = makeTimed(kDigitalInput, mechanism, 0);

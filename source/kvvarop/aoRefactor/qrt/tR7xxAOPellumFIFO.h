@@ -21,6 +21,9 @@ class tR7xxAOPellumFIFO final : public tQRT_AO_FIFO {
         return countFree(status) < size_ - requestLevel_ && status.code >= 0;
     }
     bool isDataRequested(tStatus2& status) override;
+    bool isAskingForDMA(tStatus2& status) override {
+        return !isAboveRequestLevel(status) && (!isEmpty(status) || isDataRequested(status));
+    }
     bool hasRepeatedRun() const override { return !regenerates_ && total_ && *total_ <= size_; }
     bool hasSamplesLeft(tStatus2& status) override { return !regenerates_ && holdsSamples(status); }
 
