@@ -200,8 +200,6 @@ bool tWriter::mayFail(i32 code) const {
     switch (code) {
         case kStatusFIFOUnderflow:
             return (mishap_ == kBufferFault && hasMishapBegun_) || isTooSlow || mayBeDry || isStalled();
-        case kStatusDACOverrun:  // an underflow is taken for one when the FIFO has been filled again
-            return isAnalog() && mayFail(kStatusFIFOUnderflow);
         case kStatusNoSamplesToGenerate:
         case kStatusSamplesRefused: return isByInterrupts && mayBeDry;
         case kStatusTooMuchAtOnce: return isTooSlow;

@@ -84,7 +84,7 @@ KV_STATUS(kStatusCounter0UsesDMA,                    -200078, "Analog input cann
 KV_STATUS(kWarningCounter0UsesDMA,                    200008, "Counter 0 moved data by DMA while analog input was set up.")
 KV_STATUS(kStatusCounter1UsesDMA,                    -200079, "Analog output cannot be set up while counter 1 moves data by DMA.")
 KV_STATUS(kWarningCounter1UsesDMA,                    200009, "Counter 1 moved data by DMA while analog output was set up.")
-KV_STATUS(kStatusSamplesRefused,                     -200222, "The buffer had no room for the samples.")
+KV_STATUS(kStatusSamplesRefused,                     -200222, "The buffer was full, or had too few samples to put out.")
 KV_STATUS(kStatusPLLNotLocked,                       -200245, "The PLL did not lock to its reference clock.")
 KV_STATUS(kStatusRunHasEnded,                        -200278, "The acquisition has ended and nothing is left to read.")
 KV_STATUS(kStatusGenerationHasEnded,                 -200288, "The generation has ended and takes no more samples.")

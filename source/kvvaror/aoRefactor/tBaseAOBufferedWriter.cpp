@@ -116,11 +116,10 @@ bool tBaseAOBufferedWriter::judgeAtTerminalCount(bool hasUnderflowed) {
 }
 
 void tBaseAOBufferedWriter::judgeAtError(iAO_FIFO::tErrorKind kind) {
-    tStatus2 dropped;
     if (kind != iAO_FIFO::kFIFOError)
         recordError(kStatusDACOverrun);
     else if (!judgeAtTerminalCount(kUnderflow))
-        recordError(timing_->getFIFO().isEmpty(dropped) ? kStatusFIFOUnderflow : kStatusDACOverrun);
+        recordError(kStatusFIFOUnderflow);
 }
 
 // A stop may come before the interrupt of an error, so it reads the error latches itself. Returns whether a

@@ -301,6 +301,22 @@ TEST_P(Output, TheStopTellsWhatARunHasDiedOf) {
     }
 }
 
+// A FIFO need not hold whole updates, so it may still have a sample then.
+TEST_P(Output, ABusThatFallsBehindIsToldFromAFaultOfTheDAC) {
+    if (device.getDescriptor().aoRecord->outputWindow != nullptr)
+        set(kOutputOnboardBufferSize, 4096);
+    for (const u32 total : {0, 50'000}) {
+        setClock(100'000, 1000, total);
+        startWith(1000);
+        board.stallDMA(200 * kMillisecond);
+        EXPECT_EQ(task->waitUntilDone(kPatience, status), 1u);
+        EXPECT_EQ(takeCode(), kStatusFIFOUnderflow) << total;
+        task->stop(status);
+        EXPECT_EQ(takeCode(), kStatusFIFOUnderflow) << total;
+        board.stallDMA(0);
+    }
+}
+
 TEST_P(Output, AStopInItsCourseIsCleanOrWarnsOfTheRest) {
     for (const i32 mechanism : kBufferedMechanisms) {
         for (const u32 total : {0, 100'000}) {
