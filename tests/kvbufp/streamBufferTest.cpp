@@ -253,6 +253,8 @@ TEST_F(StreamBuffer, MillionsOfSamplesPassBetweenTwoThreads) {
 TEST_F(StreamBuffer, RunsThatCannotBeAreRefused) {
     begin({.aggregateSize = 0, .bufferSize = 10});
     EXPECT_EQ(takeCode(), kStatusInconsistent);
+    begin({.aggregateSize = 0xFFFFFFFF, .bufferSize = 0xFFFFFFFF});  // a 32-bit size would keep 1 of it
+    EXPECT_EQ(takeCode(), kStatusNoMemory);
     {
         const nKvHostSim::tAllocationLimit none(0);
         begin({.aggregateSize = 2, .bufferSize = 1000});
