@@ -80,15 +80,10 @@ void tAO_DMAWriter::disarm(tStatus2& status) {
         runMerged(status, [this](tStatus2& own) { timing_->getFIFO().setRequestEnable(false, own); });
 }
 
-// The DMA channel counts all samples of one update as one transfer. A run whose spare update has not come yet
-// still counts as kSpare, so that an underflow is an error: a bus that delivers the spare late may have been
-// late before.
+// A run whose spare update has not come yet still counts as kSpare, so that an underflow is an error: a bus
+// that delivers the spare late may have been late before.
 tAO_DMAWriter::tSupply tAO_DMAWriter::getSupply() {
-    if (isOnboardOnly_)
-        return tSupply::kExact;
-    tStatus2 dropped;
-    const u64 moved = channel_->getTransferCount(nullptr), updates = timing_->getTotalUpdates(dropped);
-    return moved < updates ? tSupply::kTooLittle : tSupply::kSpare;
+    return isOnboardOnly_ ? tSupply::kExact : tSupply::kSpare;
 }
 
 void tAO_DMAWriter::reportEnd(const tStatus2& finalStatus, tStatus2& status) {

@@ -355,6 +355,18 @@ TEST(OutputByDMA, AWriteAllocatesNothing) {
     EXPECT_EQ(countAllocations(), before);
 }
 
+// The ring is so small that its last samples go out sooner than the channel counts them.
+TEST(OutputByDMA, ASoundRunEndsCleanHoweverFarTheChannelsCountIsBehind) {
+    tOutputRig rig("R750");
+    rig.set(kOutputOnboardBufferSize, 16);
+    rig.board.setImperfections({.uncountedBytes = 32});
+    for (u32 updates = 20; updates < 200; updates += 2) {
+        rig.setClock(1'000'000, updates, updates);
+        rig.startWith(updates);
+        EXPECT_EQ(rig.finish().size(), updates);
+    }
+}
+
 // ---- Triggers and clocks
 
 TEST_P(Output, AStartTriggerHoldsItBackAndAPauseStretchesIt) {

@@ -280,6 +280,25 @@ TEST_P(TimedLines, AFiniteOutputEndsWithAnErrorOnlyForAGapAndCleanOnlyWithoutOne
     }
 }
 
+// The last samples come just in time, and are out before the channel has counted them.
+TEST_P(TimedLines, AnOutputWithoutAGapIsNoErrorHoweverFarTheChannelsCountIsBehind) {
+    const u32 depth = device.getDescriptor().cdioRecord->fifoSize;
+    task = makeTimed(kDigitalOutput, kDMA, depth + 10);
+    write(*task, toValues(makePattern(depth + 10)));
+    board.setImperfections({.uncountedBytes = 32});
+    for (u32 run = 0; run < 10; ++run) {
+        task->start(status);
+        board.stallDMA(kMillisecond);
+        board.clock(nSimulation::tClock::kDO, depth);
+        tThreadUtility::sleep(1);
+        board.clock(nSimulation::tClock::kDO, 11);
+        EXPECT_EQ(task->waitUntilDone(kPatience, status), 1u);
+        EXPECT_EQ(status.code, 0) << describe();
+        task->stop(status);
+        EXPECT_GE(takeCode(), 0);
+    }
+}
+
 // The clock runs already, and the bus is late with the first samples.
 TEST_P(TimedLines, AnOutputWaitsForItsFirstSamplesAndARefusedStartLosesNone) {
     const auto clock = makeTask();
