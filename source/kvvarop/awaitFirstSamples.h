@@ -7,10 +7,9 @@
 
 namespace nSylP100 {
 
-// A bus takes its time with the first transfer to an output's FIFO. So the start waits until the FIFO has as
-// many samples as it asks for, or all that there are. It is refused only if some of the `needed` ones,
-// counted as the channel does, are missing when the time is over. `countSupplied` answers how many have been
-// written, at least as far as the FIFO could take them. The flag ends the wait.
+// Holds the start of an output back until DMA has brought as many samples as the FIFO asks for, or all that
+// there are: on a real bus that takes its time. The start is refused only if `needed` have not come when the
+// time is over. The channel says what it counts as one.
 template <class CountSupplied, class IsAsking>
 void awaitFirstSamples(const iDMAChannel& channel, u64 needed, CountSupplied&& countSupplied,
                        IsAsking&& isAsking, const std::atomic<bool>& isCancelled,

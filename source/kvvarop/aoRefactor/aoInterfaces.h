@@ -48,6 +48,7 @@ class iAO_FIFO {
     virtual bool isFull(nKvDiag100::tStatus2& status) = 0;
     virtual bool isAboveRequestLevel(nKvDiag100::tStatus2& status) = 0;
     virtual bool isDataRequested(nKvDiag100::tStatus2& status) = 0;
+    // The same where DMA serves the FIFO.
     virtual bool isAskingForDMA(nKvDiag100::tStatus2& status) { return isDataRequested(status); }
     // For the end of a finite run without a spare sample. The first is true when the FIFO has begun its
     // samples anew, so that the fetch behind the last update has found some; the second when samples are left

@@ -255,23 +255,34 @@ TEST_P(Output, ARunWaitsForItsFirstSamplesAndARefusedStartLosesNone) {
     }
 }
 
-TEST_P(Output, AnAbortEndsAStartThatWaitsForSamples) {
+TEST_P(Output, AbortAndRemovalEndAStartThatWaitsForSamples) {
     for (const u32 isOnlyOnboard : {0, 1}) {
-        setClock(1000, 10, 10);
-        set(kAOOnlyOnboardMemory, isOnlyOnboard);
-        write(waveform.getVolts(0, 10));
-        board.stallDMA(kSecond);
-        tStatus2 told;
-        tWorker starter([&] { task->start(told); });
-        tThreadUtility::sleep(10);
-        const u64 begin = tPlatformClock::now();
-        task->abort(status);
-        starter.waitForEnd();
-        EXPECT_LT(tPlatformClock::now() - begin, kMillisecond);
-        EXPECT_EQ(told.code, kStatusCancelled);
-        board.stallDMA(0);
-        startWith(10);
-        EXPECT_EQ(finish().size(), 10u);
+        for (const bool isRemoved : {false, true}) {
+            setClock(1000, 10, 10);
+            set(kAOOnlyOnboardMemory, isOnlyOnboard);
+            write(waveform.getVolts(0, 10));
+            board.takeUpdates();
+            board.stallDMA(kSecond);
+            tStatus2 told;
+            tWorker starter([&] { task->start(told); });
+            tThreadUtility::sleep(10);
+            const u64 begin = tPlatformClock::now();
+            if (isRemoved)
+                EXPECT_EQ(device.remove(), 0u);
+            else
+                task->abort(status);
+            starter.waitForEnd();
+            EXPECT_LT(tPlatformClock::now() - begin, kMillisecond);
+            EXPECT_EQ(told.code, kStatusCancelled);
+            board.stallDMA(0);
+            if (isRemoved) {
+                device.insert(status);
+                write(waveform.getVolts(0, 10));
+                board.takeUpdates();
+            }
+            task->start(status);
+            EXPECT_EQ(finish().size(), 10u);
+        }
     }
 }
 
