@@ -66,7 +66,7 @@ u8 tRefVoltageController::readModeShift(u32 area, tCalibrationItem item, u32 mod
 
 void tRefVoltageController::setLoadingState(u32 state, tStatus2& status) {
     const tRecursiveLockGuard guard(lock_);
-    if (status.code < 0 || (state == kLoadingDisabled) == isLoadingDisabled_)
+    if (status.code < 0)
         return;
     isLoadingDisabled_ = state == kLoadingDisabled;
     std::ranges::fill(loaded_, std::nullopt);

@@ -26,10 +26,11 @@ class tRefVoltageController {
     void applyCalibration(u32 area, u32 channel, const nSylRLP100::tScaledRange* range, u32 qualifier,
                           u32 mode, tStatus2& status);
 
-    // Disabling also forgets what is loaded, so that caldacs can be set by hand.
+    // Also forgets what is loaded. So enabling brings the stored trims back, even if caldacs were set by hand
+    // while loading was enabled.
     void setLoadingState(u32 state, tStatus2& status);
-    // Changes with the loading state. Who calls applyCalibration only for new settings must call it again
-    // then.
+    // Changes whenever setLoadingState is called. Who calls applyCalibration only for new settings must call
+    // it again then.
     u32 getLoadingEpoch() const { return epoch_; }
 
     // kStatusNoSuchItem for a caldac that the board does not have.

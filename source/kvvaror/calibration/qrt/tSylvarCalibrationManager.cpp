@@ -55,7 +55,7 @@ f64 tSylvarCalibrationManager::toDegrees(u32 stored, tStatus2& status) {
 
 // In the smaller EEPROMs an area's time and temperature lie outside the area, so they are copied separately.
 // Even if the copy fails, the controllers must forget the trims that they have loaded. They do so when
-// loading is disabled. It is enabled again at once, because a task may be committing now.
+// loading is enabled.
 void tSylvarCalibrationManager::copyExternalArea(tStatus2& status) {
     reserveCaldacs(status);
     if (status.code < 0)
@@ -70,7 +70,6 @@ void tSylvarCalibrationManager::copyExternalArea(tStatus2& status) {
         eeprom.setArea(kSelfCalibrationArea, status);
         eeprom.writeFixedItem(tEEPROMPath::kDirect, item, bytesOf(value).first(size), status);
     }
-    runMerged(status, [this](tStatus2& own) { caldacs_->disableLoading(own); });
     caldacs_->enableLoading(status);
 }
 

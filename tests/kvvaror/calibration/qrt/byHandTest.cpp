@@ -24,6 +24,20 @@ TEST(TrimsByHand, CountUntilLoadingIsEnabledAgain) {
     EXPECT_NEAR(rig.measure(*task, 0)[1], 0, 0.01);
 }
 
+TEST(TrimsByHand, OfLoadedChannelsCountUntilLoadingIsEnabledToo) {
+    tDriftedOlderBoard rig(tModel::kR740);
+    const auto task = rig.makeInputTask(nSylRLP100::k10V);
+    const f64 before = rig.measure(*task, 0)[1];
+    rig.getOutputError();
+    EXPECT_EQ(writeCaldac("Dev1", 0, 1, 2, 178), 0);
+    EXPECT_EQ(writeCaldac("Dev1", 1, 1, 0, 7), 0);
+    EXPECT_NEAR(rig.measure(*task, 0)[1], before + 10, 0.01);
+    EXPECT_EQ(enableCaldacLoading("Dev1"), 0);
+    EXPECT_NEAR(rig.measure(*task, 0)[1], before, 0.01);
+    rig.getOutputError();
+    EXPECT_EQ(rig.getTrims(), tBytes(36, 128));
+}
+
 TEST(TrimsByHand, AreOnlyThoseThatTheBoardHas) {
     constexpr struct {
         tModel model;
