@@ -32,7 +32,7 @@ void tEEPROMHeader::dropFalsePlaces(i64 areaBytes, std::initializer_list<tEEPROM
         tEEPROMPlace written;
     } claims[] = {{externalArea, {externalArea.address, std::min(used, externalArea.size)}},
                   {selfArea, {selfArea.address, std::min(used, selfArea.size)}},
-                  {passwords, {passwords.address, passwords.size != 0 ? 2 * kStringItemSize : 0}},
+                  {passwords, {passwords.address, 2 * kStringItemSize}},  // whatever size the header gives
                   {userInformation, userInformation}};
     for (const auto& claim : claims) {
         const auto isHit = [&](const tEEPROMPlace& other) { return claim.written.overlaps(other); };

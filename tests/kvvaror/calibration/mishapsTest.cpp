@@ -26,6 +26,25 @@ TEST(Mishaps, ABoardWithADamagedHeaderHasNoBooks) {
     rig.expectUntouched();
 }
 
+// The passwords' place has a size that counts for nothing. Their address counts, and must not lead into the
+// header: an empty password would open the calibration there, and a new one would go over the product ID.
+TEST(Mishaps, PasswordsThatLieInTheHeaderOpenNothing) {
+    for (const tModel model : {tModel::kR754, tModel::kR773}) {
+        SCOPED_TRACE(static_cast<u32>(model));
+        tCalibrationRig rig({model});
+        rig.setChip(18, {0, 0});
+        rig.restart();
+        EXPECT_EQ(rig.open(), 0);
+        EXPECT_EQ(rig.close(1), 0);
+        rig.setChip(16, {0, 0});
+        rig.restart();
+        const i32 code = rig.open(u"");
+        EXPECT_LT(code, 0);
+        EXPECT_EQ(rig.call(&tDriftedBoard::tManager::changePassword, u"", u"new"), code);
+        rig.expectChipUntouched();
+    }
+}
+
 // One wrong bit each. It would lead a write over the header or the external calibration, or copy half an
 // area.
 TEST(Mishaps, AnAreaThatCannotBeTrueIsNeitherWrittenNorCopied) {
