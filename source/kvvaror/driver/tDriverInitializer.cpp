@@ -15,11 +15,11 @@ using nKvRt100::tDriverProxy;
 
 namespace {
 
-// A start that ends with one of these codes has met a user of the board, a reset or another start. Nothing is
-// wrong with the board, and the other keeps it.
+// A start that ends with one of these codes has met a user of the board, a reset, another start or the
+// board's removal. Nothing is wrong with the board that is there now, and the other keeps it.
 bool isFailedStart(const tStatus2& status) {
     constexpr i32 kMeetings[] = {kStatusHeldByOther, kStatusResourceGone, kStatusCancelled,
-                                 kStatusNotInThisMode};
+                                 kStatusNotInThisMode, kStatusObjectMissing};
     return status.code < 0 && std::ranges::find(kMeetings, status.code) == std::end(kMeetings);
 }
 
