@@ -3,7 +3,7 @@
 #include "kvdiagp/steps.h"
 #include "kvvaror/calibration/tarsel/tTarselCalibrationTemperatureDataScalar.h"
 #include "kvvaror/children/tRemoteChildDeviceDisabler.h"
-#include "kvvaror/eeprom/tVaroEEPROMRuntimeManager.h"
+#include "kvvaror/eeprom/tRoutingSuspension.h"
 
 namespace nSylR100 {
 
@@ -38,27 +38,36 @@ bool tTarselSylvarDriverClient::hasPowerupStates() const {
 // The cached write makes the next read go to the chip, because only uncommitted bytes are read from there
 // again. The driver does not know who has reserved what, so only what this call has reserved is given back.
 bool tTarselSylvarDriverClient::isIdentified(tStatus2& status) {
-    using tThis = tTarselSylvarDriverClient;
-    static constexpr nKvDiag100::tStep<tThis> kTakeDevice[] = {
-        {[](tThis& client, tStatus2& own) { client.children_->disable(own); },
-         [](tThis& client, tStatus2& own) { client.children_->enable(own); }},
-        {[](tThis& client, tStatus2& own) { client.tellDriver(kDriverReserveRouting, own); },
-         [](tThis& client, tStatus2& own) { client.tellDriver(kDriverReleaseRouting, own); }},
-        {[](tThis& client, tStatus2& own) { client.tellDriver(kDriverReserveDevice, own); },
-         [](tThis& client, tStatus2& own) { client.tellDriver(kDriverReleaseDevice, own); }},
+    struct tTaken {
+        iChildDeviceDisabler& children;
+        tRoutingSuspension routing;
+        nKvRt120::tDriverProxy& proxy;
+    };
+    static constexpr nKvDiag100::tStep<tTaken> kTakeDevice[] = {
+        {[](tTaken& taken, tStatus2& own) { taken.children.disable(own); },
+         [](tTaken& taken, tStatus2& own) { taken.children.enable(own); }},
+        {[](tTaken& taken, tStatus2& own) { taken.routing.begin(own); },
+         [](tTaken& taken, tStatus2& own) { taken.routing.end(own); }},
+        {[](tTaken& taken, tStatus2& own) {
+             taken.proxy.control(kDriverReserveDevice, nullptr, nullptr, own);
+         },
+         [](tTaken& taken, tStatus2& own) {
+             taken.proxy.control(kDriverReleaseDevice, nullptr, nullptr, own);
+         }},
     };
     if (children_ == nullptr)
         children_ = createChildDeviceDisabler(*proxy_, status);
     u16 stored = 0;
     withEEPROM(*proxy_, *descriptor_, status, [&](tVaroEEPROMRuntimeManager& eeprom) {
-        nKvDiag100::runSteps<tThis>(*this, kTakeDevice, status);
+        tTaken taken{*children_, {*proxy_, *descriptor_, eeprom}, *proxy_};
+        nKvDiag100::runSteps<tTaken>(taken, kTakeDevice, status);
         if (status.code < 0)
             return;
         eeprom.writeValue(tEEPROMPath::kCached, kProductIDAddress, bytesOf(stored), status);
         eeprom.openForRead(status);
         eeprom.readValue(tEEPROMPath::kDirect, kProductIDAddress, bytesOf(stored), status);
         eeprom.close(status);
-        nKvDiag100::undoSteps<tThis>(*this, kTakeDevice, status);
+        nKvDiag100::undoSteps<tTaken>(taken, kTakeDevice, status);
     });
     return stored == static_cast<u16>(descriptor_->productID);
 }

@@ -11,7 +11,7 @@ void tTarselSylvarDriverInitializer::initialize(nKvRt120::tDriverProxy& proxy, n
     const nSylRLP100::tBoardDescriptor* const descriptor = askBoardDescriptor(proxy, status);
     if (descriptor == nullptr)
         return;
-    withEEPROMForStart(proxy, *descriptor, status, [&](tVaroEEPROMRuntimeManager& eeprom) {
+    withEEPROMWhenFree(proxy, *descriptor, status, [&](tVaroEEPROMRuntimeManager& eeprom) {
         tTarselSylvarCalKelmLoader::loadCalibrationData(proxy.getDeviceGUID(), "", eeprom, status);
     });
 }

@@ -66,7 +66,7 @@ void loadCalibrationConstants(nKvRt120::tDriverProxy& proxy, const nSylRLP100::t
 
     if (!descriptor.calRecord->analogTriggerRetrieverName.empty() && !isSimulated) {
         std::vector<f32> coefficients;
-        withEEPROMForStart(proxy, descriptor, status, [&](tVaroEEPROMRuntimeManager& eeprom) {
+        withEEPROMWhenFree(proxy, descriptor, status, [&](tVaroEEPROMRuntimeManager& eeprom) {
             coefficients = readTriggerCoefficients(eeprom, *descriptor.aiRecord, status);
         });
         findCalibrationData(device, status)

@@ -90,7 +90,7 @@ void upgradeEEPROMLayout(nKvRt120::tDriverProxy& proxy, const tBoardDescriptor& 
                          tStatus2& status) {
     if (!hasFixedEEPROMLayout(descriptor))
         return;
-    withEEPROMForStart(proxy, descriptor, status, [&](tVaroEEPROMRuntimeManager& eeprom) {
+    withEEPROMWhenFree(proxy, descriptor, status, [&](tVaroEEPROMRuntimeManager& eeprom) {
         eeprom.openForRead(status);
         if (readNumber<u8>(eeprom, kLayoutAddress, status) < kCurrentLayout)
             upgradeLayout(eeprom, status);

@@ -96,7 +96,7 @@ void withEEPROM(nKvRt120::tDriverProxy& proxy, const nSylRLP100::tBoardDescripto
     holdEEPROM(proxy, descriptor, 0, status, job);
 }
 
-void withEEPROMForStart(nKvRt120::tDriverProxy& proxy, const nSylRLP100::tBoardDescriptor& descriptor,
+void withEEPROMWhenFree(nKvRt120::tDriverProxy& proxy, const nSylRLP100::tBoardDescriptor& descriptor,
                         tStatus2& status, tJob<tManager&> job) {
     constexpr u32 kPatience = 5000;
     holdEEPROM(proxy, descriptor, kPatience, status, job);

@@ -95,8 +95,8 @@ class tVaroEEPROMRuntimeManager final : public nKvCalMgr110::iCalibrationStorage
 // Holds a device's EEPROM for the time of one job, which does not run when it cannot be had.
 void withEEPROM(nKvRt120::tDriverProxy& proxy, const nSylRLP100::tBoardDescriptor& descriptor,
                 nKvDiag100::tStatus2& status, tJob<tVaroEEPROMRuntimeManager&> job);
-// The same for the start of a board, which waits for whoever has the EEPROM, but not for ever.
-void withEEPROMForStart(nKvRt120::tDriverProxy& proxy, const nSylRLP100::tBoardDescriptor& descriptor,
+// The same for a job that must not be left out: waits for whoever has the EEPROM, but not for ever.
+void withEEPROMWhenFree(nKvRt120::tDriverProxy& proxy, const nSylRLP100::tBoardDescriptor& descriptor,
                         nKvDiag100::tStatus2& status, tJob<tVaroEEPROMRuntimeManager&> job);
 
 }  // namespace nSylR100

@@ -1,14 +1,85 @@
+#include "kvroute2p/routing.h"
 #include "kvvaror/access/driverControls.h"
+#include "kvvaror/clients/tTarselSylvarDriverClient.h"
 #include "kvvaror/driver/tDriverInitializer.h"
 #include "support/loadedModule.h"
 #include "support/tCalibrationRig.h"
 #include "support/tProxyWithMishap.h"
+#include "support/tShortBursts.h"
 
 // Clients of a board beside its reset, its removal and its start.
 
 using namespace nTest;
 
 namespace {
+
+// Hands out a proxy with a mishap.
+struct tContext : nKvRt120::iDriverClientContext {
+    explicit tContext(tProxyWithMishap& proxy) : proxy(proxy) {}
+    const nKvBroker100::tGUID& getDeviceGUID() const override { return proxy.getDeviceGUID(); }
+    std::unique_ptr<nKvRt120::tDriverProxy> createDriverProxy(tStatus2& status) override {
+        return proxy.clone(status);
+    }
+
+    tProxyWithMishap& proxy;
+};
+
+i32 selfCalibrate(const tCalibrationRig& rig, tProxyWithMishap& proxy) {
+    tStatus2 status;
+    const auto manager = nKvBroker100::createByName<nKvCalMgr110::iCalibrationManager>(
+        rig.descriptor.calRecord->managerName, &status.code);
+    manager->attachToDriver(proxy, status);
+    manager->selfCalibrate(status);
+    return status.code;
+}
+
+i32 verify(const tCalibrationRig&, tProxyWithMishap& proxy) {
+    tStatus2 status;
+    tContext context(proxy);
+    nSylR100::tTarselSylvarDriverClient client;
+    client.initialize(context, status);
+    client.verifyDevice(status);
+    return status.code;
+}
+
+// A client that has the EEPROM suspends routing. When a reset comes between the two, it cannot end what
+// begins after it.
+TEST(Meetings, AClientThatLosesTheBoardLeavesRoutingToOthers) {
+    const tShortBursts shortBursts;
+    const struct {
+        tModel model;
+        f64 volts;
+        i32 (*operation)(const tCalibrationRig& rig, tProxyWithMishap& proxy);
+    } kCases[] = {
+        {tModel::kR773, 4, selfCalibrate}, {tModel::kR784, 7.5, selfCalibrate}, {tModel::kR784, 7.5, verify}};
+    for (const auto& [model, volts, operation] : kCases) {
+        tCalibrationRig rig({model});
+        rig.restart();
+        const std::function<void()> losses[] = {
+            [&] { rig.client->reset(rig.status); },
+            [&] { EXPECT_EQ(rig.start(), 0); },
+            [&] {
+                rig.client->reset(rig.status);
+                EXPECT_EQ(rig.open(), 0);
+                EXPECT_EQ(rig.adjust(volts, volts), 0);
+            },
+        };
+        for (const auto& lose : losses) {
+            SCOPED_TRACE(testing::Message() << rig.productID << " loss " << &lose - losses);
+            tProxyWithMishap proxy(rig.kGUID, {.code = nSylR100::kDriverReserveRouting, .before = lose},
+                                   rig.status);
+            const i32 code = operation(rig, proxy);
+            const bool isTaken = rig.handle != 0;
+            EXPECT_TRUE(code == kStatusCancelled || (isTaken && code == kStatusHeldByOther)) << code;
+            nKvRoute210::tPoolOfRoutingPools::reserveAll(rig.kGUID, rig.status);
+            EXPECT_EQ(rig.takeCode(), isTaken ? kStatusHeldByOther : 0);
+            if (!isTaken)
+                nKvRoute210::tPoolOfRoutingPools::releaseAll(rig.kGUID, rig.status);
+        }
+        EXPECT_EQ(rig.close(), 0);
+        EXPECT_EQ(rig.release(), 0);
+    }
+}
 
 TEST(Meetings, ARefreshThatLosesItsBoardLeavesTheNextOneAlone) {
     tCalibrationRig rig({tModel::kR753});

@@ -13,8 +13,10 @@ void tBoardCalibrationManager::initialize(nKvRt120::tDriverProxy& proxy, tStatus
     proxy_ = proxy.clone(status);
     children_ = tryMake<tChildDeviceDisabler>(&status.code, proxy, status);
     runtimes_ = tryMake<tCalibrationRuntimes>(&status.code, target_);
-    if (status.code >= 0)
-        runtimes_->eeprom.initialize(proxy_.get(), status);
+    if (status.code < 0)
+        return;
+    runtimes_->eeprom.initialize(proxy_.get(), status);
+    routing_ = tryMake<tRoutingSuspension>(&status.code, *proxy_, *target_.descriptor, runtimes_->eeprom);
 }
 
 // ---- Self-calibration
@@ -117,7 +119,7 @@ void tBoardCalibrationManager::beginCalibration(tStatus2& status) {
             runtimes_->outputs.configureChannel({.channel = channel}, status);
     if (isCalibrating_)
         return;
-    suspendRouting(status);
+    routing_->begin(status);
     isCalibrating_ = status.code >= 0;
 }
 
@@ -140,7 +142,7 @@ void tBoardCalibrationManager::store(bool isAdjustment, tStatus2& status) {
 void tBoardCalibrationManager::endCalibration(tStatus2& status) {
     releaseRuntimes(status);
     if (std::exchange(isCalibrating_, false))
-        runMerged(status, [this](tStatus2& own) { resumeRouting(own); });
+        runMerged(status, [this](tStatus2& own) { routing_->end(own); });
 }
 
 void tBoardCalibrationManager::releaseRuntimes(tStatus2& status) {
@@ -276,8 +278,8 @@ void tBoardCalibrationManager::withArea(u32 area, tStatus2& status, tJob<> job) 
 void tBoardCalibrationManager::whileWritable(tWriteScope scope, tStatus2& status, tJob<> job) {
     using tThis = tBoardCalibrationManager;
     static constexpr nKvDiag100::tStep<tThis> kSteps[] = {
-        {[](tThis& manager, tStatus2& own) { manager.suspendRouting(own); },
-         [](tThis& manager, tStatus2& own) { manager.resumeRouting(own); }},
+        {[](tThis& manager, tStatus2& own) { manager.routing_->begin(own); },
+         [](tThis& manager, tStatus2& own) { manager.routing_->end(own); }},
         {[](tThis& manager, tStatus2& own) { manager.children_->disable(own); },
          [](tThis& manager, tStatus2& own) { manager.children_->enable(own); }},
         {[](tThis& manager, tStatus2& own) {
@@ -297,22 +299,6 @@ void tBoardCalibrationManager::whileWritable(tWriteScope scope, tStatus2& status
         return;
     job();
     nKvDiag100::undoSteps<tThis>(*this, steps, status);
-}
-
-// The driver does not count suspensions, and the first resume would end them all. So they are counted here.
-void tBoardCalibrationManager::suspendRouting(tStatus2& status) {
-    if (routingSuspensions_ == 0) {
-        routingCookie_.emplace(u32{sizeof(u32)}, status);
-        routingCookie_->writeU32(askDriver(*proxy_, kDriverReserveRouting, status), &status.code);
-    }
-    routingSuspensions_ += status.code >= 0;
-}
-
-// A reset or removal of the board has resumed routing already, and ended our hold on the EEPROM. By now the
-// next holder of the EEPROM may have suspended routing again.
-void tBoardCalibrationManager::resumeRouting(tStatus2& status) {
-    if (--routingSuspensions_ == 0 && runtimes_->eeprom.holdsEEPROM())
-        proxy_->control(kDriverReleaseRouting, &*routingCookie_, nullptr, status);
 }
 
 }  // namespace nSylR100

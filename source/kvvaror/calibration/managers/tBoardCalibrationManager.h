@@ -7,7 +7,7 @@
 #include "kvvaror/calibration/runtimes/tAIRuntimeManager.h"
 #include "kvvaror/calibration/runtimes/tAORefactorRuntimeManager.h"
 #include "kvvaror/children/tChildDeviceDisabler.h"
-#include "kvvaror/eeprom/tVaroEEPROMRuntimeManager.h"
+#include "kvvaror/eeprom/tRoutingSuspension.h"
 
 namespace nSylR100 {
 
@@ -96,19 +96,14 @@ class tBoardCalibrationManager : public tBaseVaroCalibrationManager {
     void releaseEEPROM(tStatus2& status);
     void withArea(u32 area, tStatus2& status, tJob<> job);
     void whileWritable(tWriteScope scope, tStatus2& status, tJob<> job);
-    void suspendRouting(tStatus2& status);
-    void resumeRouting(tStatus2& status);
     nKvDiag100::tOrigin at(tReportID id) const { return {generation_.unit, id}; }
 
     const tGeneration generation_;
     std::unique_ptr<nKvRt120::tDriverProxy> proxy_;
+    std::unique_ptr<tRoutingSuspension> routing_;
     std::unique_ptr<iChildDeviceDisabler> children_;
     tAdjustment adjustment_ = tAdjustment::kNotAttempted;  // the last one of the open calibration
     bool isCalibrating_ = false;                           // between beginCalibration and its end
-    u32 routingSuspensions_ = 0;
-    // The word that an older board's driver wants back when routing resumes. Its block is allocated when
-    // routing is suspended, because resuming must not fail for want of memory.
-    std::optional<nKvRt100::tFixedSizeControlParameterBlock> routingCookie_;
 };
 
 }  // namespace nSylR100
