@@ -53,11 +53,24 @@ void tManager::reserveRuntime(tStatus2& status) {
         tryAllocate(&status.code, [&] { outerAreas_.push_back(area); });
         return;
     }
+    awaitStart(status);
     primitiveID_ = runtime_.addPooled<tEEPROMSettings>(deviceGUID_, "tEEPROM",
                                                        descriptor_->eepromRecord->supervisorName, status);
     runtime_.reserve(status);
     runtime_.commit(primitiveID_, status);
     undoOnError(status, [this](tStatus2& own) { runtime_.release(own); });
+}
+
+// The start of a board keeps everybody else away from the driver, and reads the EEPROM. Whoever took the
+// EEPROM meanwhile, and then needed the driver, would wait for the start as the start waits for them. So
+// nobody takes it before the driver answers.
+void tManager::awaitStart(tStatus2& status) const {
+    tStatus2 answer;
+    nKvRt120::tDriverProxy proxy(deviceGUID_, answer);
+    askDriver(proxy, kDriverIsSimulated, answer);
+    if (answer.code == kStatusObjectMissing)
+        raise(status, kStatusResourceGone);
+    status.mergeStatus(answer);
 }
 
 void tManager::releaseRuntime(tStatus2& status) {

@@ -81,6 +81,7 @@ class tVaroEEPROMRuntimeManager final : public nKvCalMgr110::iCalibrationStorage
     }
 
   private:
+    void awaitStart(tStatus2& status) const;
     void send(tEEPROMCode code, const tEEPROMRequest& request, void* answer, tStatus2& status);
     void writeText(tEEPROMCode code, u32 item, std::u16string_view text, tStatus2& status);
     std::u16string readText(tEEPROMCode code, u32 item, u32 units, tStatus2& status);

@@ -2,6 +2,7 @@
 #include "kvvaror/access/driverControls.h"
 #include "kvvaror/clients/tTarselSylvarDriverClient.h"
 #include "kvvaror/driver/tDriverInitializer.h"
+#include "kvvaror/driver/tTarselSylvarDriverInitializer.h"
 #include "support/loadedModule.h"
 #include "support/tCalibrationRig.h"
 #include "support/tProxyWithMishap.h"
@@ -93,6 +94,46 @@ TEST(Meetings, ARefreshThatLosesItsBoardLeavesTheNextOneAlone) {
     nSylR100::tDriverInitializer::bringUp(proxy, rig.descriptor, status);
     EXPECT_EQ(status.code, kStatusObjectMissing);
     EXPECT_EQ(rig.verify(), 0);
+}
+
+// The usual initialiser, but another thread comes in when the EEPROM can be had and has not been read yet.
+template <class Initializer, u32 kCode>
+class tMetInitializer final : public nKvRt100::iDriverInitializer {
+  public:
+    static inline std::function<void()> meet;
+
+    void initialize(nKvRt120::tDriverProxy& proxy, tStatus2& status) override {
+        tProxyWithMishap met(proxy.getDeviceGUID(), {.code = kCode, .after = meet}, status);
+        Initializer().initialize(met, status);
+    }
+};
+
+template <class Initializer>
+void expectStartBesideClient(tModel model, const char* initializerName) {
+    tCalibrationRig rig({model});
+    rig.restart();
+    const nKvBroker100::tClassImplementation replaced(
+        initializerName, &nKvBroker100::createBrokerObject<Initializer>, &nKvBroker100::destroyBrokerObject,
+        nKvBroker100::getClassToken<Initializer>());
+    std::unique_ptr<tMeanwhile> client;
+    Initializer::meet = [&] {
+        client = std::make_unique<tMeanwhile>([&] {
+            EXPECT_EQ(rig.call(&tCalibrationRig::tManager::setUserInformation, u"new"), 0);
+            EXPECT_EQ(rig.open(), 0);
+        });
+        tThreadUtility::sleep(10);
+    };
+    EXPECT_EQ(rig.start(), 0);
+    client.reset();
+    EXPECT_EQ(rig.close(), 0);
+}
+
+TEST(Meetings, AStartReadsTheEEPROMBeforeAnybodyElse) {
+    using namespace nSylR100;
+    expectStartBesideClient<tMetInitializer<tTarselSylvarDriverInitializer, kDriverIsSimulated>>(
+        tModel::kR784, "nSylR100::tTarselSylvarDriverInitializer");
+    expectStartBesideClient<tMetInitializer<tDriverInitializer, kDriverCreateResources>>(
+        tModel::kR753, "nSylR100::tDriverInitializer");
 }
 
 }  // namespace
