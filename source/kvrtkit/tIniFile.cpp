@@ -94,7 +94,7 @@ bool tIniFile::open(const char* path, nKvDiag100::tStatus2& status) {
     sections_.clear();
     if (status.code < 0)
         return false;
-    std::unique_ptr<std::FILE, decltype(&std::fclose)> file(nullptr, &std::fclose);
+    std::unique_ptr<std::FILE, decltype([](std::FILE* opened) { std::fclose(opened); })> file;
     const bool hasMemory = tryAllocate(nullptr, [&] {
         file.reset(hostOpenFile(path, "rb"));
         if (file == nullptr) {
