@@ -34,9 +34,9 @@ class Acquire : public testing::Test {
     // Answers the exit status, or the negative number of the signal that has ended the program. The arguments
     // may redirect it.
     int run(const std::string& arguments, const std::string& launcher = "exec") {
-        const std::string command = "cd " + folder.string() +
-                                    " && export TMPDIR=. && exec >output 2>errors; " + launcher +
-                                    " " ACQUIRE " " + arguments;
+        const std::string command = "cd '" + folder.string() +
+                                    "' && export TMPDIR=. && exec >output 2>errors; " + launcher +
+                                    " '" ACQUIRE "' " + arguments;
         const int status = std::system(command.c_str());
         output = readFile(folder / "output");
         errors = readFile(folder / "errors");
@@ -123,9 +123,10 @@ TEST_F(Acquire, WritesEverySampleOfAMillionScans) {
 }
 
 TEST_F(Acquire, WritesToItsOutputTheSamplesAlone) {
-    EXPECT_EQ(run("--board=PCI-R784 --transfer=interrupt --channels=3 --scans=5000 --csv=-"), 0);
-    EXPECT_EQ(countScans(output, 3), 5000u);
-    EXPECT_TRUE(errors.starts_with("5000 scans of 3 channels at 10000 Hz in ")) << errors;
+    // All of these fit into the FIFO, so a busy machine may serve the interrupt as late as it likes.
+    EXPECT_EQ(run("--board=PCI-R784 --transfer=interrupt --channels=3 --scans=2000 --csv=-"), 0);
+    EXPECT_EQ(countScans(output, 3), 2000u);
+    EXPECT_TRUE(errors.starts_with("2000 scans of 3 channels at 10000 Hz in ")) << errors;
 }
 
 TEST_F(Acquire, WorksOnEveryBoardEitherWay) {
