@@ -10,11 +10,14 @@ function(compile_by_folder target)
   endforeach()
 endfunction()
 
-# A target of nothing but these headers, parsed once for all who reuse it.
+# A target of nothing but these headers, parsed once for all who reuse it, and anew after an update of the compiler,
+# which does not take what another version has parsed.
+execute_process(COMMAND ${CMAKE_CXX_COMPILER} --version OUTPUT_VARIABLE compiler)
+file(CONFIGURE OUTPUT compiler.h CONTENT "/* ${compiler} */" @ONLY)
 function(precompiled name)
   file(CONFIGURE OUTPUT ${name}.cpp CONTENT "")
   add_library(${name} OBJECT ${PROJECT_BINARY_DIR}/${name}.cpp)
-  target_precompile_headers(${name} PRIVATE ${ARGN})
+  target_precompile_headers(${name} PRIVATE ${PROJECT_BINARY_DIR}/compiler.h ${ARGN})
 endfunction()
 
 set(common_headers <algorithm> <array> <atomic> <cmath> <cstring> <memory> <mutex> <optional> <span> <string>
