@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "kvbufp/tStreamBuffer.h"
-#include "kvdiagp/statusHelpers.h"
+#include "kvtaskp/tReport.h"
 
 // The stream buffer from the application to the board. Its content is the newest aggregates that the ring
 // holds; a write takes the place of those that lie before the board's position.
@@ -74,7 +74,8 @@ u32 tStreamBuffer::fill(std::unique_lock<std::mutex>& lock, u32 aggregates, u64 
             done += fitting;
             pollChannel(lock);
         } else if (!awaitBoard(lock, run_.isRegenerating ? 1 : aggregates - done, deadline)) {
-            raise(status, kStatusTimeout);
+            raise(status, kStatusTimeout,
+                  nKvExpert200::tReport().add(nKvDiag100::kItemBufferSize, size_ / run_.aggregateSize));
             break;
         }
     }

@@ -112,7 +112,8 @@ std::unique_ptr<tDevCfgConfiguration> tDevCfgConfiguration::initialize(const std
         return nullptr;
     IkelmObject* root = nullptr;
     if (const i32 result = kelmGetConfiguration(hostName.c_str(), flags, &root); result < 0) {
-        raise(status, mapConfigStoreError(result));
+        raise(status, mapConfigStoreError(result),
+              nKvExpert200::tReport().add(nKvDiag100::kItemRequestedValue, hostName));
         return nullptr;
     }
     return initialize2(IkelmObjectEZPtr::adopt(root), status);

@@ -1,7 +1,6 @@
 #include "kvdigrp/digitalResources.h"
 
-#include "kvdiagp/description.h"
-#include "kvdiagp/reportItems.h"
+#include "kvtaskp/tReport.h"
 
 namespace nKvDigR100 {
 
@@ -45,8 +44,8 @@ u32 getWantedLines(const iResourceIdentifier* identifier) {
 
 u32 tDigMaskedReservationStrategy::reserve(iResourceIdentifier* identifier, tStatus2& status) {
     const u32 lines = getWantedLines(identifier);
-    if ((lines & heldLines) != 0)
-        raise(status, kStatusHeldByOther);
+    if (const u32 taken = lines & heldLines; taken != 0)
+        raise(status, kStatusHeldByOther, nKvExpert200::tReport().add(nKvDiag100::kItemValue, taken));
     if (status.code < 0)
         return 0;
     heldLines |= lines;
@@ -66,9 +65,9 @@ u32 tCNDXImmedDigResource::reserve(iResourceIdentifier* identifier, tStatus2& st
     tStatus2 refusal, building;
     if (tImmedDigResource::reserve(identifier, refusal) != 0)
         return 1;
-    nKvDiag100::tStatus2Description description;
-    description.addReportItem(nKvDiag100::kItemDevice, nKvDiag100::tGUIDReportable(device_), building);
-    raise(status, refusal.code, description);
+    if (auto* const report = nKvBroker100::castTo<nKvDiag100::tStatus2Description>(refusal.getDescription()))
+        report->addReportItem(nKvDiag100::kItemDevice, nKvDiag100::tGUIDReportable(device_), building);
+    status.mergeStatus(refusal);
     return 0;
 }
 

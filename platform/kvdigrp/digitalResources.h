@@ -26,7 +26,8 @@ class tCNDXMaskedIdentifier : public nKvRt100::tMaskedIdentifier {
 
 namespace nKvDigR110 {
 
-// Each line has one holder. A request without lines is always granted.
+// Each line has one holder. A request without lines is always granted. The error of a refused one carries the
+// mask of the lines that are held.
 class tDigMaskedReservationStrategy : public nKvRt100::iReservationStrategy {
   public:
     u32 reserve(nKvRt100::iResourceIdentifier* identifier, nKvDiag100::tStatus2& status) override;

@@ -144,6 +144,7 @@ class tImmedDigSup : public nKvDigR100::iImmedDigPrimSup, public virtual nKvRt10
     void commit(nKvDiag100::tStatus2& status);
     void select(nKvRt100::iControlParameterBlock* in, bool on, nKvDiag100::tStatus2& status);
     void configure(u32 lines, u32 mode, nKvDiag100::tStatus2& status);
+    void nameHeldLines(nKvDiag100::tStatus2& status) const;
     void releaseLines(nKvDiag100::tStatus2& status);
 
     nKvRt100::tGeneralIdentifier identifier_;

@@ -1,5 +1,9 @@
 #include "kvdigrp/immediateDigital.h"
 
+#include <bit>
+
+#include "kvtaskp/tReport.h"
+
 namespace nKvDigR110 {
 
 using namespace nKvDigP100;
@@ -55,7 +59,7 @@ void tImmedDigSup::reserveResource(tStatus2& status) {
     nKvRt100::iResourcePool* const pool =
         tResourcePool::instance(status)->reserveResource(identifier_, runtime, status);
     if (pool == nullptr)
-        return;
+        return nameHeldLines(status);
     const auto* const typed = nKvBroker100::castTo<nKvRt120::iTypeSafeResource<iImmedDigPrim*>>(pool);
     if (typed == nullptr || typed->resource == nullptr) {
         raise(status, typed == nullptr ? kStatusWrongClass : kStatusNoLinePrimitive);
@@ -63,6 +67,32 @@ void tImmedDigSup::reserveResource(tStatus2& status) {
     }
     linePrimitive = typed->resource;
     state = kReserved;
+}
+
+// The pool tells the lines that are held as a mask. In their names a port has eight lines, and those of a
+// longer one go on in the next.
+void tImmedDigSup::nameHeldLines(tStatus2& status) const {
+    constexpr u32 kLinesOfAPort = 8;
+    const auto* const report =
+        nKvBroker100::castTo<const nKvDiag100::tStatus2Description>(status.getDescription());
+    const auto* const held =
+        report != nullptr
+            ? report->findReportItem<nKvDiag100::tIntrinsicTypeReportable<u32>>(nKvDiag100::kItemValue)
+            : nullptr;
+    if (held == nullptr)
+        return;
+    tryAllocate(nullptr, [&] {
+        std::vector<std::u16string> names;
+        for (u32 lines = held->getValues().front(); lines != 0; lines &= lines - 1) {
+            const u32 line = std::countr_zero(lines);
+            std::u16string& name = names.emplace_back(u"port0/line0");
+            name[4] += static_cast<char16_t>(identifier_.getNumber() + line / kLinesOfAPort);
+            name.back() += static_cast<char16_t>(line % kLinesOfAPort);
+        }
+        status.setDescription(nKvExpert200::tReport()
+                                  .device(identifier_.getDeviceGUID())
+                                  .add(nKvDiag100::kItemPhysicalChannel, names));
+    });
 }
 
 void tImmedDigSup::releaseResource(tStatus2& status) {

@@ -254,20 +254,24 @@ void evaluateFrames(std::span<const iInputExpression* const> channels, tFrames<c
     });
 }
 
-void evaluateFrames(std::span<const iOutputExpression* const> channels, const f64* values, tFrames<u8> frames,
-                    tStatus2& status) {
+std::size_t evaluateFrames(std::span<const iOutputExpression* const> channels, const f64* values,
+                           tFrames<u8> frames, tStatus2& status) {
     const std::size_t stride = channels.size();
+    std::size_t channel = 0;
     std::array<f64, kFramesAtOnce> own;
     forEachPiece(frames, status, [&](std::size_t first, tFrames<u8> piece) {
         std::fill_n(piece.first, std::size_t{piece.count} * piece.width, u8{0});
-        for (std::size_t channel = 0; channel < stride; ++channel) {
+        for (channel = 0; channel < stride; ++channel) {
             if (channels[channel] == nullptr)
                 continue;
             for (std::size_t index = 0; index < piece.count; ++index)
                 own[index] = values[(first + index) * stride + channel];
             channels[channel]->evaluateBlock(own.data(), piece, status);
+            if (status.code < 0)
+                return;
         }
     });
+    return channel;
 }
 
 u32 getDefaultContinuousBufferSize(f64 rate) {

@@ -151,11 +151,12 @@ class tOutputLimitVerifyingExpression : public tOutputStepExpression {
 };
 
 // All channels of a stream, with one value of each for every frame. A channel without an expression reads as
-// not a number; what no channel writes into a frame is zero.
+// not a number; what no channel writes into a frame is zero. After an error of an output the answer is the
+// channel that has refused a value.
 void evaluateFrames(std::span<const iInputExpression* const> channels, tFrames<const u8> frames, f64* values,
                     nKvDiag100::tStatus2& status);
-void evaluateFrames(std::span<const iOutputExpression* const> channels, const f64* values, tFrames<u8> frames,
-                    nKvDiag100::tStatus2& status);
+std::size_t evaluateFrames(std::span<const iOutputExpression* const> channels, const f64* values,
+                           tFrames<u8> frames, nKvDiag100::tStatus2& status);
 
 // Channel experts offer these; ask after each compile.
 class iInputProviderExpert : public virtual nKvBroker100::tObject {

@@ -94,4 +94,20 @@ tReport& tReport::notInList(i32 id, const tReportValue& requested, const tReport
     return attribute(id).addValueOf(kItemRequestedValue, id, requested).add(kItemAllowedValues, allowed);
 }
 
+void nameChannel(const tName& name, tStatus2& status) {
+    if (status.code >= 0)
+        return;
+    if (status.getDescription() == nullptr)
+        return status.setDescription(tReport().channel(name));
+
+    auto* report = nKvBroker100::castTo<nKvDiag100::tStatus2Description>(status.getDescription());
+    if (report == nullptr || report->hasReportItem(kItemChannel))
+        return;
+    nKvDiag100::runDropped([&](tStatus2& building) {
+        report->addNewLine(building);
+        report->addReportItem(kItemChannel, tIntrinsicTypeReportable<std::u16string>(name.str(), building),
+                              building);
+    });
+}
+
 }  // namespace nKvExpert200

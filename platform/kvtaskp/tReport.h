@@ -70,4 +70,7 @@ class tReport : public nKvDiag100::tStatus2Description {
     nKvDiag100::tStatus2 building_;
 };
 
+// Makes an error name this channel, on a line of its own, unless it names one already.
+void nameChannel(const tName& name, nKvDiag100::tStatus2& status);
+
 }  // namespace nKvExpert200

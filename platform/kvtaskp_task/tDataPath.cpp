@@ -133,12 +133,14 @@ void tDataPath::scaleInput(const u8* frames, u32 count, tPiece& piece, f64* valu
 }
 
 // One refused value leaves all unwritten, so a call of several pieces is first scaled on trial.
-u32 tDataPath::write(nKvStream100::iOutputStream& stream, const f64* values, u32 count, u32 timeout,
-                     tStatus2& status) const {
+u32 tDataPath::write(const tTaskExperts& experts, nKvStream100::iOutputStream& stream, const f64* values,
+                     u32 count, u32 timeout, tStatus2& status) const {
     alignas(f64) tPiece piece;
     const auto scale = [&](std::size_t first, u32 length) {
-        nKvScale200::evaluateFrames(outputs_, values + first * outputs_.size(),
-                                    {piece.data(), frameWidth_, length}, status);
+        const std::size_t refusing = nKvScale200::evaluateFrames(outputs_, values + first * outputs_.size(),
+                                                                 {piece.data(), frameWidth_, length}, status);
+        if (status.code < 0)
+            nameChannel(experts.getChannels()[refusing]->getName(), status);
         return status.code >= 0;
     };
     if (count > getPieceLength())

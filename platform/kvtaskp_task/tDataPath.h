@@ -31,8 +31,8 @@ class tDataPath {
     // The values of all channels are scaled a piece at a time, so that no length of a call needs more memory.
     u32 read(nKvStream100::iInputStream& stream, f64* values, u32 count, u32 timeout,
              nKvDiag100::tStatus2& status) const;
-    u32 write(nKvStream100::iOutputStream& stream, const f64* values, u32 count, u32 timeout,
-              nKvDiag100::tStatus2& status) const;
+    u32 write(const tTaskExperts& experts, nKvStream100::iOutputStream& stream, const f64* values, u32 count,
+              u32 timeout, nKvDiag100::tStatus2& status) const;
 
   private:
     // The memory for frames on their way. It stands on the stack of the call, so that calls at the same time

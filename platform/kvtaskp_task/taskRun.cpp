@@ -284,7 +284,7 @@ u32 tTask::read(f64* values, u32 samplesPerChannel, u32 timeout, tStatus2& statu
 
 u32 tTask::write(const f64* values, u32 samplesPerChannel, u32 timeout, tStatus2& status) {
     return useStream<iOutputStreamPrimitiveSupervisor>(output_, kCommitted, status, [&](auto& stream) {
-        return output_.write(stream, values, samplesPerChannel, timeout, status);
+        return output_.write(experts_, stream, values, samplesPerChannel, timeout, status);
     });
 }
 

@@ -279,6 +279,7 @@ TEST_F(ScriptedTask, SamplesMoveThroughOneStreamOnly) {
 
 TEST_F(ScriptedTask, OneOnAnUnknownHostDoesNothing) {
     task.emplace(u"nowhere", status);
+    EXPECT_NE(task->describe(status).find(u"nowhere"), std::u16string::npos);
     EXPECT_EQ(takeCode(), kStatusNotInStore);
     create(u"Dev1/ao0");
     EXPECT_EQ(takeCode(), kStatusObjectMissing);

@@ -64,20 +64,7 @@ void tChannelExpert::addChannelToStatus(tStatus2& status) const {
 }
 
 void tChannelExpert::insistOnChannelInStatus(tStatus2& status) const {
-    if (status.code >= 0)
-        return;
-    if (status.getDescription() == nullptr)
-        return status.setDescription(tReport().channel(name_));
-
-    auto* report = castTo<nKvDiag100::tStatus2Description>(status.getDescription());
-    if (report == nullptr || report->hasReportItem(kItemChannel))
-        return;
-    nKvDiag100::runDropped([&](tStatus2& building) {
-        report->addNewLine(building);
-        report->addReportItem(kItemChannel,
-                              nKvDiag100::tIntrinsicTypeReportable<std::u16string>(name_.str(), building),
-                              building);
-    });
+    nKvExpert200::nameChannel(name_, status);
 }
 
 const tName& getPhysicalName(const tPhysicalChannelConfiguration& configuration) {

@@ -110,6 +110,13 @@ TEST(OutputRefusals, TheTextNamesWhatIsWrong) {
     rig.task->verify(rig.status);
     expectText(kStatusRateTooHigh, {"4932", "2500000"});
     EXPECT_EQ(rig.get(kMaximumSampleRate), 2.5e6);
+
+    rig.setClock(1000, 10);
+    rig.set(kAOMaximum, 2, u"ao0");
+    rig.write({2, 1, 2, 3});
+    expectText(kStatusValueOutOfRange, {"ao0", "Requested value: 3", "Maximum: 2"});
+    EXPECT_EQ(rig.write(std::vector<f64>(2 * 11)), 10u);
+    expectText(kStatusTimeout, {"Buffer size: 10"});
 }
 
 TEST(OutputRefusals, TheClaimsOfARefusedTriggerAreGivenUp) {

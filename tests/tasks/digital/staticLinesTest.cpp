@@ -21,8 +21,8 @@ TEST_P(StaticLines, TasksShareAPortLineByLine) {
     EXPECT_EQ(read(*task), tValues{5});
     const auto second = makeLines(u"port0/line4:7", kDigitalInput);
     EXPECT_EQ(read(*second), tValues{0xA});
-    makeLines(u"port0/line3", kDigitalInput)->start(status);
-    EXPECT_EQ(takeCode(), kStatusHeldByOther);
+    makeLines(u"port0/line3:4", kDigitalInput)->start(status);
+    expectError(kStatusHeldByOther, {kItemDevice, kItemPhysicalChannel}, "port0/line3, port0/line4");
 
     // One that leaves the directions alone holds nothing, and may look at all.
     const auto onlooker = makeLines(u"port0", kDigitalInput);
@@ -31,7 +31,8 @@ TEST_P(StaticLines, TasksShareAPortLineByLine) {
 
     for (const f64 refused : {16.0, 1.5, -1.0, std::nan("")}) {
         write(*task, {3, refused});
-        expectError(kStatusValueOutOfRange, {kItemRequestedValue, kItemMaximum, kItemMinimum}, "15");
+        expectError(kStatusValueOutOfRange, {kItemRequestedValue, kItemMaximum, kItemMinimum, kItemChannel},
+                    "15");
     }
     EXPECT_EQ(getLevels(), 0xA5u);
 }
@@ -118,6 +119,8 @@ TEST_F(PFILines, OneTaskServesThreePorts) {
     EXPECT_EQ(getLevels(tLines::kPFI, 16), 0xC0u);
     EXPECT_EQ(getLevels(), 0x81u);
     EXPECT_EQ(read(*task, 1, 3), (tValues{0, 0x81, 6}));
+    makeLines(u"port2", kDigitalInput)->start(status);
+    expectError(kStatusHeldByOther, {kItemDevice, kItemPhysicalChannel}, "port2/line0");
 
     // Port 1 moves to the front of the frame, and port 0 is free.
     task->stop(status);
