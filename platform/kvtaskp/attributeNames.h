@@ -9,7 +9,8 @@ class tCaseInsensitiveWString;
 }
 
 // The public numbers of all attributes and of their enumerated values. They stand here and nowhere else.
-// An attribute or value whose role this driver does not know is named by its owner and its number.
+// An attribute or value whose role this driver does not know is named by its owner and its number. One
+// without effect is accepted and changes nothing.
 namespace nKvAttributes {
 
 using tIntegerId = nKvExpert200::tAttributeId<i32>;
@@ -28,14 +29,14 @@ inline constexpr tTextId kChannelAttribute6438{6438};
 inline constexpr tUnsignedId kChannelCount{8577};  // stands in reports only
 
 // Analog-input channel: what is measured
-inline constexpr tIntegerId kAIMeasurementType{1685};        // tUsageTypeAI
+inline constexpr tIntegerId kAIMeasurementType{1685};        // tUsageTypeAI; no effect: always volts
 inline constexpr tIntegerId kAITerminalConfiguration{4247};  // tTerminalConfiguration
 inline constexpr tTextId kAIInputSource{8600};               // "_external_channel", or a source on the board
 inline constexpr tIntegerId kAICoupling{100};                // tCoupling
 inline constexpr tIntegerId kAIAutoZeroMode{5984};           // tAutoZeroType
 inline constexpr tUnsignedId kAIFilterEnable{6146};
-inline constexpr tRealId kAIFilterCutoff{6147};  // hertz
-inline constexpr tTextId kAICustomScaleName{6112};
+inline constexpr tRealId kAIFilterCutoff{6147};     // hertz
+inline constexpr tTextId kAICustomScaleName{6112};  // no effect
 
 // Analog-input channel: range and scaling
 inline constexpr tRealId kAIMinimum{6110};  // in the channel's units
@@ -52,7 +53,8 @@ inline constexpr tIntegerId kAIDataJustification{80};           // tDataJustific
 inline constexpr tRealId kAIUserOffset{6430};                   // in codes
 inline constexpr tRealListId kAICalibrationCoefficients{6448};  // codes to volts, lowest order first
 
-// Analog-input channel: transfer
+// Analog-input channel: transfer. One at half a FIFO or at a threshold needs a buffer (kInputBufferSize) of
+// twice as many samples, or most are overwritten.
 inline constexpr tIntegerId kAITransferMechanism{6177};   // tDataTransferActiveTransferMode
 inline constexpr tIntegerId kAITransferCondition{6283};   // tInputDataTransferCondition
 inline constexpr tUnsignedId kAITransferThreshold{8972};  // samples
@@ -117,7 +119,7 @@ inline constexpr tIntegerId kAccessoryAdvancePulsePolarity{6382};
 
 // Input device, analog or digital
 inline constexpr tUnsignedId kInputBufferSize{6252};         // samples per channel; 0: no buffer
-inline constexpr tUnsignedId kInputOnboardBufferSize{8970};  // samples per channel
+inline constexpr tUnsignedId kInputOnboardBufferSize{8970};  // samples per channel; no effect
 inline constexpr tIntegerId kOverwriteMode{4625};            // tOverwriteMode
 inline constexpr tIntegerId kReadWaitMode{8754};             // tWaitMode
 inline constexpr tRealId kReadSleepTime{8880};               // seconds
@@ -137,8 +139,8 @@ inline constexpr tRealId kAOMinimum{4487};                   // in the channel's
 inline constexpr tRealId kAOMaximum{4486};
 inline constexpr tIntegerId kAOVoltageUnits{4484};  // tVoltageUnits
 inline constexpr tIntegerId kAOCurrentUnits{4361};  // tCurrentUnits
-inline constexpr tTextId kAOCustomScaleName{4488};
-inline constexpr tRealId kAORangeLow{6189};  // volts
+inline constexpr tTextId kAOCustomScaleName{4488};  // no effect
+inline constexpr tRealId kAORangeLow{6189};         // volts
 inline constexpr tRealId kAORangeHigh{6190};
 inline constexpr tIntegerId kAOReferenceSource{306};        // tSourceSelection
 inline constexpr tTextId kAOExternalReferenceSource{8786};  // a terminal
@@ -190,7 +192,7 @@ inline constexpr tRealId kCOChannelAttribute665{665};
 inline constexpr tIntegerId kSampleTimingType{4935};  // tSampleTimingType
 inline constexpr tIntegerId kSampleMode{4864};        // tAcquisitionType
 inline constexpr tCountId kSamplesPerChannel{4880};
-inline constexpr tRealId kMaximumSampleRate{8904};         // hertz
+inline constexpr tRealId kMaximumSampleRate{8904};         // hertz; what the board can do, no effect when set
 inline constexpr tUnsignedId kInputTransferGranule{8980};  // samples per channel
 inline constexpr tUnsignedId kOutputTransferGranule{8981};
 inline constexpr tUnsignedId kAOSampleClockIsTimebase{8608};  // with on-demand timing
@@ -242,8 +244,8 @@ inline constexpr tIntegerId kStartTriggerWindowCondition{5121};  // tWindowTrigg
 inline constexpr tRealId kStartTriggerWindowTop{5123};
 inline constexpr tRealId kStartTriggerWindowBottom{5122};
 inline constexpr tIntegerId kStartTriggerWindowCoupling{8756};  // tCoupling
-inline constexpr tRealId kStartTriggerDelay{6230};
-inline constexpr tIntegerId kStartTriggerDelayUnits{6344};  // tDigitalWidthUnits
+inline constexpr tRealId kStartTriggerDelay{6230};              // in kStartTriggerDelayUnits
+inline constexpr tIntegerId kStartTriggerDelayUnits{6344};      // tDigitalWidthUnits; default: ticks
 
 // Reference trigger
 inline constexpr tIntegerId kReferenceTriggerType{5145};  // tTriggerType
