@@ -47,21 +47,49 @@ TEST(ImperfectBus, AnAccessTakesItsTime) {
                  [](tBusRig& rig) { volatileWrite32(rig.address, 0); });
 }
 
-TEST(ImperfectBus, StoresAreLateButInOrderAndBeforeTheNextRead) {
-    u32 value = 0;
-    expectDelays(&tImperfections::storeDelay, 5 * kMicrosecond, [&](tBusRig& rig) {
-        volatileWrite32(rig.address + 4, ++value);
-        EXPECT_EQ(volatileRead32(rig.address + 4), value);
-        volatileWrite32(rig.address + 4, ++value);
-        rig.device.getBus()->synchronize(nullptr);
-        EXPECT_EQ(rig.board.getOutput(0, 4, 32), value);
+// Notes when each store acts. A read answers how many have.
+class tNotingBoard : public nKvHostSim::tSimulatedBoard {
+  public:
+    std::vector<std::pair<u32, u64>> stores;  // value and time
 
-        volatileWrite32(rig.address + 4, ++value);
-        volatileWrite32(rig.address, value);
-        while (rig.board.getOutput(0, 0, 32) != value)
-            rig.time.advance(50);
-        EXPECT_EQ(rig.board.getOutput(0, 4, 32), value);
-    });
+  private:
+    u64 advance(u64 now) override {
+        now_ = now;
+        return tPlatformClock::kNever;
+    }
+    u32 read(u32, u32, u32) override { return static_cast<u32>(stores.size()); }
+    void write(u32, u32, u32, u32 value) override { stores.emplace_back(value, now_); }
+    bool isInterruptAsserted() const override { return false; }
+
+    u64 now_ = 0;
+};
+
+TEST(ImperfectBus, AStoreIsLateButInOrderAndBeforeTheNextRead) {
+    constexpr u32 kStores = 400;
+    for (const u64 limit : {u64{0}, 5 * kMicrosecond}) {
+        nKvHostSim::tVirtualTime time(0);
+        tNotingBoard board;
+        board.setImperfections({.storeDelay = limit});
+        const tTestDevice device(&board);
+        std::vector<u64> times;
+        for (u32 i = 0; i < kStores; ++i) {
+            volatileWrite32(device.getAddress(), i);
+            times.push_back(tPlatformClock::now());
+            if (i % 10 == 0) {
+                EXPECT_EQ(volatileRead32(device.getAddress()), i + 1);
+            }
+            time.advance(kMicrosecond);
+        }
+        device.getBus()->synchronize(nullptr);
+        ASSERT_EQ(board.stores.size(), kStores);
+        u64 longest = 0;
+        for (u32 i = 0; i < kStores; ++i) {
+            EXPECT_EQ(board.stores[i].first, i);
+            longest = std::max(longest, board.stores[i].second - times[i]);
+        }
+        EXPECT_GE(longest, limit / 2);
+        EXPECT_LE(longest, limit);
+    }
 }
 
 TEST(ImperfectBus, AnInterruptIsServedLate) {

@@ -13,7 +13,7 @@ struct tImperfections {
 
     // A register access takes from 100 ns to this, in place of one step of the clock (20 us).
     u64 accessTime = 0;
-    // A store reaches the board so much later, but before the next read (5 us).
+    // A store reaches the board so much later, but before the next read or test hook (5 us).
     u64 storeDelay = 0;
 
     // An interrupt is served so long after its line has risen, together with what comes meanwhile (10 ms).

@@ -7,11 +7,13 @@
 
 namespace nKvHostSim {
 
-tBoardChange::tBoardChange(tSimulatedBoard& board) : board_(board) {
+tBoardChange::tBoardChange(tSimulatedBoard& board, bool isStore) : board_(board) {
     board_.lock_.lock();
     const u64 now = tPlatformClock::now();
     if (now != board_.present_)  // else the last change has left the board at this very time
         board_.advanceTo(now);
+    if (!isStore)  // which comes behind the others
+        board_.finishStores();
 }
 
 tBoardChange::~tBoardChange() {
@@ -86,13 +88,11 @@ u64 tSimulatedBoard::advanceTo(u64 now) {
 u32 tSimulatedBoard::access(tRegisterAccess access) {
     u64 duration = 0;
     {
-        const auto changing = change();
-        if (access.isWrite) {
+        const tBoardChange changing(*this, access.isWrite);
+        if (access.isWrite)
             store(access);
-        } else {
-            finishStores();
+        else
             access.value = read(access.space, access.offset, access.width) & ~u32{0} >> (32 - access.width);
-        }
         log(access);
         duration = chance_.draw(&tImperfections::accessTime);
     }

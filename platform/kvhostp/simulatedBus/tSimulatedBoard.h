@@ -21,8 +21,9 @@ struct tRegisterAccess {
     u64 time;
 };
 
-// Holds a board still for a test hook: takes the board's lock and brings the board to the present; at its end
-// the bus looks at the interrupt line and at the board's next event.
+// Holds a board still for a test hook: takes the board's lock and brings the board to the present, with every
+// store that is still on its way; at its end the bus looks at the interrupt line and at the board's next
+// event.
 class [[nodiscard]] tBoardChange {
   public:
     ~tBoardChange();
@@ -32,7 +33,7 @@ class [[nodiscard]] tBoardChange {
   private:
     friend class tSimulatedBoard;
     friend class tSimulatedBus;
-    explicit tBoardChange(tSimulatedBoard& board);
+    explicit tBoardChange(tSimulatedBoard& board, bool isStore = false);
     tSimulatedBoard& board_;
 };
 

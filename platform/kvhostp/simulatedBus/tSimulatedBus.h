@@ -67,7 +67,6 @@ class tSimulatedBus final : public iBus {
     void change(F&& f) {
         if (board_ != nullptr) {
             const tBoardChange changing(*board_);
-            board_->finishStores();
             f();
             return;
         }

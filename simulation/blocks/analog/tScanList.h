@@ -16,9 +16,9 @@ class tScanList final : public iConverter {
   public:
     tScanList(const tModelRecord& model, tAnalogModel& analog, FIFO& fifo)
         : model_(model), analog_(analog), fifo_(fifo) {
-        // So that a store to a register needs no memory.
-        entries_.reserve(model.inputs);
-        underWay_.reserve(model.inputs * (model.lag + 1));
+        constexpr u32 kMostEntries = 16;  // so that a store to a register needs no memory
+        entries_.reserve(kMostEntries);
+        underWay_.reserve(kMostEntries * (model.lag + 1));
     }
 
     void append(const tAnalogView& entry) {
