@@ -83,6 +83,7 @@ class tTimedBoard : public tBoard {
     void onSource(u32 code, tEvent event) override;
     void onLine(u32 line, tEvent event) override { port_.onLine(line, event); }
 
+    void refreshTrigger();
     u64 getNext() const;
     void runNext();
     void runUntil(u64 end);
@@ -133,6 +134,7 @@ tDMAChannelBlock* tTimedBoard<Parts>::findBlock(u32 offset) {
 // more to catch up at each call than at the last. So its own clock leaves out the time that it cannot follow.
 template <class Parts>
 u64 tTimedBoard<Parts>::advance(u64 time) {
+    refreshTrigger();  // what has changed at the last call counts from then on
     drift_ += (std::max(time, seen_) - seen_) * chance_.getLimit(&tImperfections::clockError);
     seen_ = std::max(time, seen_);
     const u64 gained = drift_ / 1'000'000;
@@ -146,16 +148,21 @@ u64 tTimedBoard<Parts>::advance(u64 time) {
         }
     }
     now_ = std::max(now_, now);
-    if (trigger_.isStale()) {
-        trigger_.compare(now_);
-        signals_.settle();
-    }
+    refreshTrigger();
     transfer();
     onPresent();
     // An early call costs less than a bus that is told of a new time after every word that is read.
     const u64 next = getNextCall();
     promise_ = promise_ > now_ ? std::min(promise_, next) : next;
     return promise_ != tPlatformClock::kNever ? promise_ + lost_ - gained : promise_;
+}
+
+template <class Parts>
+void tTimedBoard<Parts>::refreshTrigger() {
+    if (!trigger_.isStale())
+        return;
+    trigger_.compare(now_);
+    signals_.settle();
 }
 
 template <class Parts>

@@ -383,6 +383,23 @@ TEST(analogInput, theComparisonEventStartsARecordAtTheMicrosecondItComesTrue) {
     EXPECT_NEAR(static_cast<f64>(times[0]), 10.0 * (512 - 410) / 512 * kMillisecond + 1'000, kMicrosecond);
 }
 
+TEST(analogInput, theComparatorAsksForNoVoltageFromBeforeItsChange) {
+    tRig rig;
+    rig.setScanList({0, 1});
+    rig.write8(0x08C, 1);
+    rig.write16(0x17A, 1 << 3);
+    rig.arm({.triggers = 30 | 1 << 5});
+    rig.time.advance(5 * kMillisecond);
+    const u64 change = tPlatformClock::now();
+    u64 earliest = tPlatformClock::kNever;
+    rig.board->setInput(1, [&](u64 now) {
+        earliest = std::min(earliest, now);
+        return 0;
+    });
+    rig.time.advance(kMillisecond);
+    EXPECT_EQ(earliest, change);
+}
+
 TEST(analogInput, aRoutedSignalIsAPulseForWhoeverSelectsTheLine) {
     tRig rig;
     rig.setScanList({0});
