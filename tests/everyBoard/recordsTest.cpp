@@ -106,5 +106,39 @@ TEST_P(EveryRecord, EndsWithItsLastConversionThoughItsBufferIsFull) {
     }
 }
 
+// Samples can have left the board's FIFO, and not yet be in memory. An odd number of them ends with one that
+// DMA leaves alone, which must not take their place.
+TEST_P(EveryRecord, HasTheSamplesThatWereOnTheirWayAtItsEnd) {
+    constexpr u32 kOddScans = 101;
+    for (u64 seed = 0; seed < 5; ++seed) {
+        board.setImperfections({.seed = seed, .bytesInChip = 64});
+        for (const u32 inputs : {1, 2}) {
+            for (const bool isCutOff : {false, true}) {
+                SCOPED_TRACE(testing::Message() << seed << " " << inputs << " " << isCutOff);
+                useInputs(inputs, kRate, kOddScans);
+                set(kAITransferMechanism, kDMA);
+                device.restartInputs();
+                task->start(status);
+                const tWorker other([&] {
+                    tStatus2 own;
+                    time.advance(3 * kMillisecond + seed * 50 * kMicrosecond);
+                    if (isCutOff)
+                        task->stop(own);
+                });
+                std::vector<i16> codes(kOddScans * inputs);
+                const u32 scans = task->readRaw(codes.data(), kOddScans, kPatience, status);
+                EXPECT_EQ(takeCode(), isCutOff ? kWarningStoppedEarly : 0);
+                EXPECT_GE(scans, isCutOff ? 50 : kOddScans);
+                for (u32 index = 0; index < scans * inputs; ++index)
+                    ASSERT_EQ(codes[index], device.getExpectedSample(device.getDescriptor(), index % inputs,
+                                                                     index / inputs))
+                        << index;
+                task->stop(status);
+                takeCode();
+            }
+        }
+    }
+}
+
 }  // namespace
 }  // namespace nTest

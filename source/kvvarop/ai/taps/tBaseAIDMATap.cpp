@@ -1,5 +1,7 @@
 #include "kvvarop/ai/taps/tBaseAIDMATap.h"
 
+#include "kvvarop/pollUntil.h"
+
 using nKvDiag100::tStatus2;
 using nSylRLP100::runMerged;
 
@@ -106,12 +108,24 @@ u32 tBaseAIDMATap::action(tStatus2& status) {
     return 1;
 }
 
+// What has left the FIFO reaches the destination some microseconds later, or samples that are fetched now
+// would take its place. A look at the board pushes it on.
+void tBaseAIDMATap::awaitArrival() {
+    constexpr u32 kLongestWay = 200;
+    tStatus2 dropped;
+    pollUntil([&] { return fifo_.isEmpty(dropped) && destination_->isComplete(); }, kLongestWay,
+              kMicroseconds, dropped);
+}
+
 // The destination fetches what is still in the FIFO, so DMA must not: it would take a single sample for a
 // pair.
 void tBaseAIDMATap::reportEnd(const tStatus2& result, tStatus2& status) {
     runMerged(status, [this](tStatus2& own) { path_.selectDMAChannel(iAIDataPath::kNoChannel, own); });
-    if (destination_ != nullptr)
+    if (destination_ != nullptr) {
+        if (result.code >= 0)
+            awaitArrival();
         destination_->reportEnd(result, status);
+    }
     if (isRecordHeld())
         nKvRt110::postEnd(eventSink_, result, status);
     if (result.code < 0)  // the worker has nothing to wait for

@@ -39,6 +39,7 @@ class tBaseAIDMATap final : public tBaseAIRunTap,
     void onRecordEnd(nKvDiag100::tStatus2& status) override;
     bool isRecordHeld();
     void releaseHeldRecord(nKvDiag100::tStatus2& status);
+    void awaitArrival();
     void reportEnd(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status) override;
     u32 lookForLoss(nKvDiag100::tStatus2& loss) override;
     u32 action(nKvDiag100::tStatus2& status) override;
