@@ -13,6 +13,7 @@
 #include "simulation/blocks/tClocks.h"
 #include "simulation/blocks/tDMAChannelBlock.h"
 #include "simulation/blocks/tDMAPace.h"
+#include "simulation/blocks/tOwnClock.h"
 #include "simulation/blocks/tRouting.h"
 #include "simulation/blocks/tTimingCore.h"
 #include "simulation/registerKeys.h"
@@ -104,13 +105,11 @@ class tTimedBoard : public tBoard {
     }
 
     std::vector<tDMAChannelBlock> blocks_;
-    tDMAPace pace_{chance_};
+    tDMAPace pace_{time_};
     u64 transferredAt_ = 0;  // analog input
     u64 stallEnd_ = tPlatformClock::kNever;
     u64 promise_ = 0;  // the last answer of `advance`, on the board's clock
-    u64 lost_ = 0;     // what the board's clock has left out
-    u64 drift_ = 0;    // what it has gained, in millionths of a nanosecond
-    u64 seen_ = 0;     // the platform's time at the last call
+    tOwnClock ownClock_{chance_};
 };
 
 template <class Parts>
@@ -135,16 +134,13 @@ tDMAChannelBlock* tTimedBoard<Parts>::findBlock(u32 offset) {
 template <class Parts>
 u64 tTimedBoard<Parts>::advance(u64 time) {
     refreshTrigger();  // what has changed at the last call counts from then on
-    drift_ += (std::max(time, seen_) - seen_) * chance_.getLimit(&tImperfections::clockError);
-    seen_ = std::max(time, seen_);
-    const u64 gained = drift_ / 1'000'000;
-    u64 now = time + gained - std::min(time, lost_);
+    u64 now = ownClock_.read(time);
     for (u64 next = getNext(); next <= now; next = getNext()) {
         runUntil(std::min(now, next + kSlice));
         transfer();
         if (isTooSlow(time)) {
             now = now_;
-            lost_ = tPlatformClock::now() + gained - now;
+            ownClock_.set(now);
         }
     }
     now_ = std::max(now_, now);
@@ -154,7 +150,7 @@ u64 tTimedBoard<Parts>::advance(u64 time) {
     // An early call costs less than a bus that is told of a new time after every word that is read.
     const u64 next = getNextCall();
     promise_ = promise_ > now_ ? std::min(promise_, next) : next;
-    return promise_ != tPlatformClock::kNever ? promise_ + lost_ - gained : promise_;
+    return ownClock_.toPlatformTime(promise_);
 }
 
 template <class Parts>
@@ -223,20 +219,20 @@ void tTimedBoard<Parts>::endStall() {
 
 template <class Parts>
 void tTimedBoard<Parts>::runBursts() {
-    pace_.run(now_);
+    pace_.run();
     transfer();
 }
 
 template <class Parts>
 u32 tTimedBoard<Parts>::give(u32 channel, const void* data, u32 bytes) {
-    return pace_.moveBurst(channel, bytes, now_,
-                           [&](u32 burst) { return giveToChannel(channel, data, burst); });
+    return pace_.move(channel, bytes, &tImperfections::burstPause,
+                      [&](u32 burst) { return giveToChannel(channel, data, burst); });
 }
 
 template <class Parts>
 u32 tTimedBoard<Parts>::take(u32 channel, void* data, u32 bytes) {
-    return pace_.moveBurst(channel, bytes, now_,
-                           [&](u32 burst) { return takeFromChannel(channel, data, burst); });
+    return pace_.move(channel, bytes, &tImperfections::burstPause,
+                      [&](u32 burst) { return takeFromChannel(channel, data, burst); });
 }
 
 template <class Parts>
@@ -269,8 +265,11 @@ void tTimedBoard<Parts>::transferInput() {
     if (isRingRunning()) {
         if (inputFIFO_.getSamplesToTransfer() != 0)
             return;
-        const auto put = [this] { return blocks_[*inputChannel_].put(inputFIFO_.getFirstSample()); };
-        while (!inputFIFO_.isEmpty() && pace_.movePoint(*inputChannel_, now_, put))
+        const auto put = [this](u32 bytes) {
+            return blocks_[*inputChannel_].put(inputFIFO_.getFirstSample()) ? bytes : 0;
+        };
+        while (!inputFIFO_.isEmpty() &&
+               pace_.move(*inputChannel_, sizeof(u16), &tImperfections::pointDelay, put) != 0)
             inputFIFO_.dropFirstSample();
     } else if (inputChannel_ && inputFIFO_.isDMAOn() && inputFIFO_.getSamplesToTransfer() == 0) {
         transferredAt_ = now_;

@@ -12,58 +12,51 @@ namespace nSimulation {
 // burst and waits for its turn.
 class tDMAPace {
   public:
-    explicit tDMAPace(nKvHostSim::tChance& chance) : chance_(chance) { turns_.fill(kNotAsked); }
+    explicit tDMAPace(const tBoardTime& time) : time_(time) { turns_.fill(kNotAsked); }
 
-    bool isExact() const {
-        return chance_.isExact(&tImperfections::burstBytes) && chance_.isExact(&tImperfections::burstPause) &&
-               chance_.isExact(&tImperfections::outage);
+    // `pause` is the limit of the time between two bursts.
+    bool isExact(u64 tImperfections::* pause = &tImperfections::burstPause) const {
+        return time_.chance.isExact(pause) && time_.chance.isExact(&tImperfections::burstBytes) &&
+               time_.chance.isExact(&tImperfections::outage);
     }
-    u64 getNext() const { return next_; }  // the next turn of a channel that waits
-    void run(u64 now) {
-        next_ = tPlatformClock::kNever;
-        for (const u64 turn : turns_)
-            next_ = turn > now ? std::min(next_, turn) : next_;
-    }
-
     // move(bytes) answers how many it has moved. A channel that found nothing to move keeps its turn.
     template <class F>
-    u32 moveBurst(u32 channel, u32 bytes, u64 now, F&& move) {
-        if (isExact())
+    u32 move(u32 channel, u32 bytes, u64 tImperfections::* pause, F&& move) {
+        if (isExact(pause))
             return move(bytes);
-        if (!hasTurn(channel, now, &tImperfections::burstPause))
+        if (!hasTurn(channel, pause))
             return 0;
-        if (!chance_.isExact(&tImperfections::burstBytes))
-            bytes = std::min(bytes, std::max(chance_.draw(&tImperfections::burstBytes) / 4 * 4, 4u));
+        if (!time_.chance.isExact(&tImperfections::burstBytes))
+            bytes = std::min(bytes, std::max(time_.chance.draw(&tImperfections::burstBytes) / 4 * 4, 4u));
         const u32 moved = move(bytes);
         if (moved != 0)
             turns_[channel] = kNotAsked;
         return moved;
     }
-    // put() answers whether there was room for a sample.
-    template <class F>
-    bool movePoint(u32 channel, u64 now, F&& put) {
-        if (chance_.isExact(&tImperfections::pointDelay))
-            return put();
-        if (!hasTurn(channel, now, &tImperfections::pointDelay) || !put())
-            return false;
-        turns_[channel] = kNotAsked;
-        return true;
+
+    u64 getNext() const { return next_; }  // the next turn of a channel that waits
+    void run() {
+        next_ = tPlatformClock::kNever;
+        std::ranges::for_each(turns_, [this](u64 turn) { expect(turn); });
     }
 
   private:
     static constexpr u64 kNotAsked = tPlatformClock::kNever;
 
-    bool hasTurn(u32 channel, u64 now, u64 tImperfections::* pause) {
+    bool hasTurn(u32 channel, u64 tImperfections::* pause) {
         u64& turn = turns_[channel];
         if (turn == kNotAsked) {
-            const bool isOut = !chance_.isExact(&tImperfections::outage) && chance_.isOneIn(100);
-            turn = now + chance_.draw(isOut ? &tImperfections::outage : pause);
-            next_ = turn > now ? std::min(next_, turn) : next_;
+            const bool isOut = !time_.chance.isExact(&tImperfections::outage) && time_.chance.isOneIn(100);
+            expect(turn = time_.drawEnd(isOut ? &tImperfections::outage : pause));
         }
-        return turn <= now;
+        return turn <= time_.now;
+    }
+    void expect(u64 turn) {
+        if (turn > time_.now)
+            next_ = std::min(next_, turn);
     }
 
-    nKvHostSim::tChance& chance_;
+    const tBoardTime& time_;
     std::array<u64, 16> turns_;  // by channel
     u64 next_ = tPlatformClock::kNever;
 };

@@ -86,7 +86,8 @@ u32 tSimulatedWindow::access(std::uintptr_t address, u32 width, u32 value, bool 
     const tSimulatedWindow* window = find(address, width);
     if (window == nullptr)
         return ~u32{0} >> (32 - width);
-    return window->board_.access({window->space_, getOffset(address) % kSlotSize, width, value, isWrite, 0});
+    tRegisterAccess access{window->space_, getOffset(address) % kSlotSize, width, value, isWrite, 0};
+    return window->board_.access(access);
 }
 
 u32 readWindow(std::uintptr_t address, u32 width) {

@@ -66,7 +66,10 @@ void tDMAChannel::set(tMemBlockReferenceBase& block, i32* code) {
 void tDMAChannel::setEndpoint(iDMAEndpoint* endpoint, i32* code) {
     if (endpoint != nullptr && hasFailed(code))
         return;
-    bus_.change([&] { endpoint_ = endpoint; });
+    bus_.change([&] {
+        endpoint_ = endpoint;
+        chip_.forget();
+    });
 }
 
 void tDMAChannel::control(u32 operation, i32* code) {
@@ -84,7 +87,7 @@ void tDMAChannel::control(u32 operation, i32* code) {
             }
             blockEndpoint_.position = 0;
             moved_ = counted_ = 0;
-            bytesInChip_ = 0;
+            chip_.forget();
             isComplete_ = false;
             isRunning_ = true;
             delayOutput();
@@ -119,7 +122,7 @@ void tDMAChannel::delayOutput() {
 // What is still in the chip gets lost.
 void tDMAChannel::stop() {
     isRunning_ = false;
-    bytesInChip_ = 0;
+    chip_.forget();
 }
 
 void tDMAChannel::poll(i32* code) {
@@ -127,7 +130,7 @@ void tDMAChannel::poll(i32* code) {
         return;
     bus_.change([&] {
         if (settleTime_ == tPlatformClock::kNever)  // there was no room
-            emptyChip(bytesInChip_);
+            emptyChip();
         noteCompletion();
         swallow();
     });
@@ -160,37 +163,41 @@ void tDMAChannel::unregisterObserver(u32 kind, i32* code) {
 u32 tDMAChannel::put(const u8* data, u32 bytes) {
     if (!isRunning_ || endpoint_ == nullptr)
         return 0;
-    if (bytesInChip_ == 0 && bus_.getBoard()->chance_.isExact(&tImperfections::bytesInChip))
-        return noteMoved(endpoint_->put(data, bytes));
-    return putThroughChip(data, bytes);
-}
-
-// The chip takes nothing for which memory has no room. The last of all the bytes that could move stay in it
-// for a while.
-u32 tDMAChannel::putThroughChip(const u8* data, u32 bytes) {
-    const u32 drawn = std::min(bus_.getBoard()->chance_.draw(&tImperfections::bytesInChip), kChipSize);
-    const u32 room = endpoint_->getRoomFor(bytesInChip_ + bytes);
-    const u32 taken = room - std::min(room, bytesInChip_);
-    const u32 leaving = room - std::min(drawn / 4 * 4, room);
-    const u32 fresh = leaving - std::min(leaving, bytesInChip_);
-    if (!emptyChip(leaving - fresh))
-        return 0;
-    const u32 moved = fresh != 0 ? noteMoved(endpoint_->put(data, fresh)) : 0;
-    if (moved < fresh)
-        return moved;
-    std::copy(data + moved, data + taken, chip_.begin() + bytesInChip_);
-    bytesInChip_ += taken - moved;
-    if (bytesInChip_ != 0)
+    const u32 before = chip_.getCount();
+    const u32 kept = bus_.getBoard()->chance_.draw(&tImperfections::bytesInChip);
+    const u32 taken = chip_.put(*endpoint_, data, bytes, kept);
+    if (taken != 0 && chip_.getCount() != 0)
         settleLater();
+    noteMoved(before + taken - chip_.getCount());
     return taken;
 }
 
-// False when memory has no room for so many bytes of the chip.
-bool tDMAChannel::emptyChip(u32 bytes) {
-    const u32 moved = bytes != 0 ? noteMoved(endpoint_->put(chip_.data(), bytes)) : 0;
-    bytesInChip_ -= moved;
-    std::copy_n(chip_.begin() + moved, bytesInChip_, chip_.begin());
-    return moved == bytes;
+void tDMAChannel::emptyChip() {
+    const u32 before = chip_.getCount();
+    if (before == 0)
+        return;
+    chip_.move(*endpoint_, before);
+    noteMoved(before - chip_.getCount());
+}
+
+u32 tDMAChannel::get(u8* data, u32 bytes) {
+    if (!isRunning_ || endpoint_ == nullptr)
+        return 0;
+    if (bus_.hasBoard() && bus_.getBoard()->present_ < outputBegin_)
+        return 0;
+    const u32 given = endpoint_->get(data, bytes);
+    noteMoved(given);
+    return given;
+}
+
+void tDMAChannel::noteMoved(u32 bytes) {
+    moved_ += bytes;
+    const u64 uncounted =
+        bus_.hasBoard() ? bus_.getBoard()->chance_.draw(&tImperfections::uncountedBytes) : 0;
+    counted_ = std::max(counted_.load(), moved_ - std::min(moved_, uncounted));
+    if (counted_ != moved_)
+        settleLater();
+    noteCompletion();
 }
 
 void tDMAChannel::settleLater() {
@@ -204,27 +211,9 @@ u64 tDMAChannel::settle(u64 now) {
     if (now < settleTime_)
         return settleTime_;
     settleTime_ = tPlatformClock::kNever;
-    if (bytesInChip_ == 0)
-        counted_ = moved_;
-    else
-        emptyChip(bytesInChip_);
+    counted_ = moved_;
+    emptyChip();
     return settleTime_;
-}
-
-u32 tDMAChannel::get(u8* data, u32 bytes) {
-    const bool isLate = bus_.hasBoard() && bus_.getBoard()->present_ < outputBegin_;
-    return isRunning_ && endpoint_ != nullptr && !isLate ? noteMoved(endpoint_->get(data, bytes)) : 0;
-}
-
-u32 tDMAChannel::noteMoved(u32 bytes) {
-    moved_ += bytes;
-    const u64 uncounted =
-        bus_.hasBoard() ? bus_.getBoard()->chance_.draw(&tImperfections::uncountedBytes) : 0;
-    counted_ = std::max(counted_.load(), moved_ - std::min(moved_, uncounted));
-    if (counted_ != moved_)
-        settleLater();
-    noteCompletion();
-    return bytes;
 }
 
 void tDMAChannel::noteCompletion() {

@@ -1,11 +1,10 @@
 #pragma once
 
-#include <array>
 #include <atomic>
 #include <map>
 #include <mutex>
 
-#include "kvhostp/iDMAChannel.h"
+#include "kvhostp/simulatedBus/tDMAChip.h"
 #include "kvhostp/tMemBlockReferenceBase.h"
 #include "kvhostp/tPlatformClock.h"
 
@@ -51,13 +50,10 @@ class tDMAChannel final : public iDMAChannel {
         bool isComplete() const override { return position == block->getSize(); }
     };
 
-    static constexpr u32 kChipSize = 64;
-
-    u32 putThroughChip(const u8* data, u32 bytes);
-    bool emptyChip(u32 bytes);
     void delayOutput();
     void stop();
-    u32 noteMoved(u32 bytes);
+    void emptyChip();
+    void noteMoved(u32 bytes);
     void settleLater();
     void noteCompletion();
     void swallow();
@@ -72,8 +68,7 @@ class tDMAChannel final : public iDMAChannel {
     u64 moved_ = 0;                 // bytes
     std::atomic<u64> counted_ = 0;  // of these; the count may be behind
 
-    std::array<u8, kChipSize> chip_;  // bytes on their way from the board to memory
-    u32 bytesInChip_ = 0;
+    tDMAChip chip_;
     u64 settleTime_ = tPlatformClock::kNever;
     u64 outputBegin_ = 0;  // the time of the first byte from memory
 

@@ -5,13 +5,13 @@
 namespace nKvHostSim {
 
 // How far a simulated board, its bus and its host stray from exact ones, as real ones do. Each member is a
-// limit, behind which stands what real machines reach: every access, burst or interrupt draws its own value
-// up to it, from the seed. 0 is exact. Times are in nanoseconds. The board loses no sample that a real one
-// would keep: what has to wait stays in its FIFO.
+// limit: every access, burst or interrupt draws its own value up to it, from the seed. 0 is exact; in
+// brackets stands what real machines reach. Times are in nanoseconds. The board loses no sample that a real
+// one would keep: what has to wait stays in its FIFO.
 struct tImperfections {
     u64 seed = 0;
 
-    // A register access takes from 100 ns to this, in place of one step of the clock (20 us).
+    // A register access takes so much longer than one step of the clock (20 us).
     u64 accessTime = 0;
     // A store reaches the board so much later, but before the next read or test hook (5 us).
     u64 storeDelay = 0;
@@ -32,8 +32,7 @@ struct tImperfections {
     u32 bytesInChip = 0;
     // So many bytes that have moved are missing in the channel's count, for some microseconds (32).
     u32 uncountedBytes = 0;
-    // Each sample of a single point reaches memory so much later than the last, or than its conversion (50
-    // us).
+    // A single point reaches memory sample by sample, each so long after the last or its conversion (50 us).
     u64 pointDelay = 0;
 
     // A status bit takes so long to settle, in place of two reads (4 ms).
@@ -42,7 +41,7 @@ struct tImperfections {
     u64 programmingTime = 0;
     // An FPGA takes at most so many bytes of its image at a time (4,096).
     u32 imageBytes = 0;
-    // The board's clock is so many ppm fast; drawn once (100).
+    // The board's clock, by which its hooks tell and take times, is so many ppm fast; drawn once (100).
     u32 clockError = 0;
     // An input reads up to so many codes too high or too low (some).
     u32 noise = 0;

@@ -12,7 +12,7 @@ tBoardChange::tBoardChange(tSimulatedBoard& board, bool isStore) : board_(board)
     const u64 now = tPlatformClock::now();
     if (now != board_.present_)  // else the last change has left the board at this very time
         board_.advanceTo(now);
-    if (!isStore)  // which comes behind the others
+    if (!isStore && !board_.stores_.empty())  // a store comes behind the others
         board_.finishStores();
 }
 
@@ -85,7 +85,7 @@ u64 tSimulatedBoard::advanceTo(u64 now) {
     return stores_.empty() ? next : std::min(next, stores_.front().time);
 }
 
-u32 tSimulatedBoard::access(tRegisterAccess access) {
+u32 tSimulatedBoard::access(tRegisterAccess& access) {
     u64 duration = 0;
     {
         const tBoardChange changing(*this, access.isWrite);
@@ -101,20 +101,18 @@ u32 tSimulatedBoard::access(tRegisterAccess access) {
     return access.value;
 }
 
-void tSimulatedBoard::store(tRegisterAccess access) {
+void tSimulatedBoard::store(const tRegisterAccess& access) {
     if (stores_.empty() && chance_.isExact(&tImperfections::storeDelay))
         return write(access.space, access.offset, access.width, access.value);
     if (stores_.size() == stores_.capacity())
         finishStores();
     const u64 earliest = stores_.empty() ? present_ : stores_.back().time;
-    access.time = std::max(earliest, present_ + chance_.draw(&tImperfections::storeDelay));
     stores_.push_back(access);
+    stores_.back().time = std::max(earliest, present_ + chance_.draw(&tImperfections::storeDelay));
 }
 
 // Whatever is on its way reaches the board now.
 void tSimulatedBoard::finishStores() {
-    if (stores_.empty())
-        return;
     for (tRegisterAccess& store : stores_)
         store.time = std::min(store.time, present_);
     runStores(present_);
@@ -130,11 +128,11 @@ void tSimulatedBoard::runStores(u64 now) {
     stores_.erase(stores_.begin(), store);
 }
 
-void tSimulatedBoard::log(tRegisterAccess access) {
+void tSimulatedBoard::log(const tRegisterAccess& access) {
     if (!isLogging_)
         return;
-    access.time = present_;
     log_.push_back(access);
+    log_.back().time = present_;
 }
 
 }  // namespace nKvHostSim

@@ -64,13 +64,13 @@ class tSimulatedBoard {
     virtual bool isInterruptAsserted() const = 0;  // level of the line, enables included
     virtual u32 getSpaceSize(u32 space) const;     // 0x10000; 0: cannot be mapped
 
-    tChance chance_;
-
     tBoardChange change();  // every hook for tests begins with `auto changing = change();`
 
     u32 giveToChannel(u32 channel, const void* data, u32 bytes);  // board to memory: bytes taken
     u32 takeFromChannel(u32 channel, void* data, u32 bytes);      // memory to board: bytes given
     static u8* getPhysicalMemory(u32 address, u32 bytes);         // null: not inside one live block
+
+    tChance chance_;
 
   private:
     friend class tBoardChange;
@@ -80,11 +80,11 @@ class tSimulatedBoard {
 
     u32 getSizeOf(u32 space);
     u64 advanceTo(u64 now);
-    u32 access(tRegisterAccess access);  // answers the value
-    void store(tRegisterAccess access);
+    u32 access(tRegisterAccess& access);  // answers the value
+    void store(const tRegisterAccess& access);
     void finishStores();
     void runStores(u64 now);
-    void log(tRegisterAccess access);
+    void log(const tRegisterAccess& access);
 
     std::mutex lock_;
     u64 present_ = ~u64{0};  // the time to which the board was last advanced

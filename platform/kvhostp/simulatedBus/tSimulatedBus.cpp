@@ -235,7 +235,8 @@ u64 tSimulatedBus::lookAtLine() {
     }
     if (!isAttached_)
         return tPlatformClock::kNever;
-    const u64 foreign = getForeignInterrupt();
+    const bool isAlone = board_->chance_.isExact(&tImperfections::foreignInterval);
+    const u64 foreign = isAlone ? tPlatformClock::kNever : getForeignInterrupt();
     return upSince_ ? std::min(*upSince_ + board_->interruptLatency_, foreign) : foreign;
 }
 
@@ -243,9 +244,7 @@ u64 tSimulatedBus::lookAtLine() {
 u64 tSimulatedBus::getForeignInterrupt() {
     constexpr u64 kLeast = 20'000;
     const u64 most = board_->chance_.getLimit(&tImperfections::foreignInterval);
-    if (most == 0)
-        foreignInterrupt_ = tPlatformClock::kNever;
-    else if (foreignInterrupt_ == tPlatformClock::kNever)
+    if (foreignInterrupt_ == tPlatformClock::kNever)
         foreignInterrupt_ =
             board_->present_ + kLeast + board_->chance_.drawTime(most - std::min(most, kLeast));
     return foreignInterrupt_;
@@ -286,9 +285,7 @@ u32 tSimulatedBus::noteBoard(u64 nextEvent) {
     return std::exchange(completed_, 0);
 }
 
-u64 tSimulatedBus::settleChannels(u64 now) {
-    if (now < settleTime_)
-        return settleTime_;
+u64 tSimulatedBus::settleDueChannels(u64 now) {
     settleTime_ = tPlatformClock::kNever;
     for (tDMAChannel& channel : channels_)
         noteSettling(channel.settle(now));

@@ -55,7 +55,8 @@ class tSimulatedBus final : public iBus {
     }
 
     void noteSettling(u64 time) { settleTime_ = std::min(settleTime_, time); }
-    u64 settleChannels(u64 now);  // answers when it is to be called again
+    // Answers when it is to be called again.
+    u64 settleChannels(u64 now) { return now < settleTime_ ? settleTime_ : settleDueChannels(now); }
 
     void reportCompleted(u32 channels);  // called after the board's lock is released
     bool hasBoard() const { return board_ != nullptr; }
@@ -114,6 +115,7 @@ class tSimulatedBus final : public iBus {
     u32 getSpaceSize(u32 selector0, u32 selector1) const;
     u64 lookAtLine();
     u64 getForeignInterrupt();
+    u64 settleDueChannels(u64 now);
     void serveInterrupts(std::unique_lock<std::mutex>& lock);
     void serveDeferred(std::unique_lock<std::mutex>& lock);
     bool runSecondary(std::unique_lock<std::mutex>& lock);
