@@ -19,18 +19,23 @@ class tDMAPace {
         return time_.chance.isExact(pause) && time_.chance.isExact(&tImperfections::burstBytes) &&
                time_.chance.isExact(&tImperfections::outage);
     }
-    // move(bytes) answers how many it has moved. A channel that found nothing to move keeps its turn.
+    // move(bytes) answers how many it has moved. A channel that found nothing to move keeps its turn. One
+    // whose burst was too short for all of it asks again at once, because nobody may look at the board
+    // meanwhile.
     template <class F>
     u32 move(u32 channel, u32 bytes, u64 tImperfections::* pause, F&& move) {
         if (isExact(pause))
             return move(bytes);
         if (!hasTurn(channel, pause))
             return 0;
+        u32 burst = bytes;
         if (!time_.chance.isExact(&tImperfections::burstBytes))
-            bytes = std::min(bytes, std::max(time_.chance.draw(&tImperfections::burstBytes) / 4 * 4, 4u));
-        const u32 moved = move(bytes);
+            burst = std::min(bytes, std::max(time_.chance.draw(&tImperfections::burstBytes) / 4 * 4, 4u));
+        const u32 moved = move(burst);
         if (moved != 0)
             turns_[channel] = kNotAsked;
+        if (moved == burst && burst < bytes)
+            expect(time_.now + 1);
         return moved;
     }
 

@@ -122,6 +122,21 @@ TEST(imperfections, theFirstSamplesOfAnOutputComeLate) {
     EXPECT_NEAR(findLatestOutput({.outage = 4 * kMillisecond}), 3 * kMillisecond, kMillisecond);
 }
 
+TEST(imperfections, burstsFollowEachOtherAlsoWhenNobodyLooksAtTheBoard) {
+    for (const u64 pause : {u64{0}, 50 * kMicrosecond}) {
+        tRig rig;
+        rig.board->setImperfections({.burstBytes = 16, .burstPause = pause});
+        rig.write8(0x009, 1 << 4);
+        rig.write16(0x184, 1 << 12);
+        tStream stream(rig, 0);
+        for (u32 i = 0; i < 100; ++i)
+            stream.endpoint.add(i);
+        stream.poll();
+        rig.time.advance(100 * 50 * kMicrosecond);
+        EXPECT_EQ(stream.getCount(), 400u) << pause;
+    }
+}
+
 TEST(imperfections, aStatusBitTakesItsTimeToSettle) {
     for (const u64 limit : {u64{0}, 4 * kMillisecond}) {
         tRig rig;
