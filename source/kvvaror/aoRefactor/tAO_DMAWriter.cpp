@@ -62,11 +62,12 @@ void tAO_DMAWriter::start(tStatus2& status) {
         return nSylP100::awaitFirstSamples(
             *channel_, 1, [this] { return coordinator_->countSupplied(); },
             [&] { return fifo.isAskingForDMA(status); }, isCancelled_, status);
-    const bool isFilled = transferComplete_->wait(kFillMilliseconds, nullptr) != 0;
+    const bool hasSamples = coordinator_->countSupplied() != 0;  // else there is nothing to wait for
+    const bool isFilled = hasSamples && transferComplete_->wait(kFillMilliseconds, nullptr) != 0;
     if (isCancelled_)
         raise(status, kStatusCancelled);
     else if (!isFilled)
-        raise(status, kStatusHardwareTimeout);
+        raise(status, hasSamples ? kStatusHardwareTimeout : kStatusNoSamplesToGenerate);
     fifo.setRequestEnable(false, status);
 }
 

@@ -226,7 +226,7 @@ TEST_P(Output, ARunWaitsForItsFirstSamplesAndARefusedStartLosesNone) {
         u32 written, updates, isOnlyOnboard = 0;
     };
     for (const auto& [written, updates, isOnlyOnboard] :
-         {tCase{2, 2}, {1000, 1000}, {10, 0}, {10, 0, 1}, {10, 30, 1}}) {
+         {tCase{2, 2}, {1000, 1000}, {10, 0}, {10, 0, 1}, {10, 30, 1}, {10, 4, 1}}) {
         SCOPED_TRACE(testing::Message() << written << ", " << updates << ", " << isOnlyOnboard);
         renewTask({1, 0});
         setClock(100'000, written, updates);
@@ -252,6 +252,17 @@ TEST_P(Output, ARunWaitsForItsFirstSamplesAndARefusedStartLosesNone) {
             tThreadUtility::sleep(1);
             EXPECT_GE((updates != 0 ? finish(written) : stop(written)).size(), updates != 0 ? updates : 90);
         }
+    }
+}
+
+// Nobody looks at the board while DMA fills it.
+TEST_P(Output, TheBoardsMemoryIsFilledInBurstsOfAnyLength) {
+    set(kAOOnlyOnboardMemory, 1);
+    setClock(10'000, 1000, 1000);
+    for (u64 seed = 0; seed < 20; ++seed) {
+        board.setImperfections({.seed = seed, .burstBytes = 4096, .outage = 5 * kMillisecond});
+        startWith(1000);
+        EXPECT_EQ(finish().size(), 1000u);
     }
 }
 
