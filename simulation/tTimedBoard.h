@@ -155,7 +155,7 @@ u64 tTimedBoard<Parts>::advance(u64 time) {
 
 template <class Parts>
 void tTimedBoard<Parts>::refreshTrigger() {
-    if (!trigger_.isStale())
+    if (!trigger_.isStale(now_))
         return;
     trigger_.compare(now_);
     signals_.settle();

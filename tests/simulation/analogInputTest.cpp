@@ -383,6 +383,19 @@ TEST(analogInput, theComparisonEventStartsARecordAtTheMicrosecondItComesTrue) {
     EXPECT_NEAR(static_cast<f64>(times[0]), 10.0 * (512 - 410) / 512 * kMillisecond + 1'000, kMicrosecond);
 }
 
+TEST(analogInput, anEdgeFromBeforeTheArmingStartsNoRecord) {
+    tRig rig;
+    rig.board->setInput(1, [](u64 now) { return static_cast<f64>(now) / kMillisecond; });
+    rig.setScanList({0, 1});
+    rig.write8(0x08C, 1);
+    rig.write16(0x044, 410);
+    rig.write16(0x17A, 1 << 3);
+    rig.time.advance(5 * kMillisecond);
+    rig.arm({.first = 20, .triggers = 30 | 1 << 5});
+    rig.time.advance(5 * kMillisecond);
+    EXPECT_FALSE(rig.hasEnded());
+}
+
 TEST(analogInput, theComparatorAsksForNoVoltageFromBeforeItsChange) {
     tRig rig;
     rig.setScanList({0, 1});

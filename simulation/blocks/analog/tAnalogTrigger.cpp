@@ -40,6 +40,11 @@ u64 tAnalogTrigger::getNext() const {
     return isLooking ? comparedAt_ + kInterval : tPlatformClock::kNever;
 }
 
+bool tAnalogTrigger::isStale(u64 now) const {
+    const bool hasMoved = !isWatched_ && comparedAt_ != now && !analog_.isSteady(channel_);
+    return isOn_ && (hasMoved || comparedVersion_ != analog_.getVersion());
+}
+
 void tAnalogTrigger::compare(u64 now) {
     comparedAt_ = now;
     comparedVersion_ = analog_.getVersion();

@@ -22,10 +22,10 @@ class tAnalogTrigger {
     void setLower(const tThreshold& threshold);
     void setUpper(const tThreshold& threshold);
 
-    // Only a comparator that decides something is looked at all the time.
+    // Only a comparator that decides something is looked at all the time, any other at each access.
     void setWatched(bool on, u64 now);
     u64 getNext() const;
-    bool isStale() const { return isOn_ && comparedVersion_ != analog_.getVersion(); }
+    bool isStale(u64 now) const;
     void compare(u64 now);
 
   private:
