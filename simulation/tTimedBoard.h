@@ -268,9 +268,13 @@ void tTimedBoard<Parts>::transferInput() {
         const auto put = [this](u32 bytes) {
             return blocks_[*inputChannel_].put(inputFIFO_.getFirstSample()) ? bytes : 0;
         };
-        while (!inputFIFO_.isEmpty() &&
-               pace_.move(*inputChannel_, sizeof(u16), &tImperfections::pointDelay, put) != 0)
+        while (!inputFIFO_.isEmpty()) {
+            const bool isBehind = inputFIFO_.getCount() > model_.inputs;  // then the bus catches up
+            if (pace_.move(*inputChannel_, sizeof(u16), isBehind ? nullptr : &tImperfections::pointDelay,
+                           put) == 0)
+                return;
             inputFIFO_.dropFirstSample();
+        }
     } else if (inputChannel_ && inputFIFO_.isDMAOn() && inputFIFO_.getSamplesToTransfer() == 0) {
         transferredAt_ = now_;
         inputFIFO_.transfer(

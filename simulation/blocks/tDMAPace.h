@@ -14,16 +14,19 @@ class tDMAPace {
   public:
     explicit tDMAPace(const tBoardTime& time) : time_(time) { turns_.fill(kNotAsked); }
 
-    // `pause` is the limit of the time between two bursts.
-    bool isExact(u64 tImperfections::* pause = &tImperfections::burstPause) const {
-        return time_.chance.isExact(pause) && time_.chance.isExact(&tImperfections::burstBytes) &&
+    // The limit of the time between two bursts; null: there is none.
+    using tPause = u64 tImperfections::*;
+
+    bool isExact(tPause pause = &tImperfections::burstPause) const {
+        return (pause == nullptr || time_.chance.isExact(pause)) &&
+               time_.chance.isExact(&tImperfections::burstBytes) &&
                time_.chance.isExact(&tImperfections::outage);
     }
     // move(bytes) answers how many it has moved. A channel that found nothing to move keeps its turn. One
     // whose burst was too short for all of it asks again at once, because nobody may look at the board
     // meanwhile.
     template <class F>
-    u32 move(u32 channel, u32 bytes, u64 tImperfections::* pause, F&& move) {
+    u32 move(u32 channel, u32 bytes, tPause pause, F&& move) {
         if (isExact(pause))
             return move(bytes);
         if (!hasTurn(channel, pause))
@@ -48,11 +51,14 @@ class tDMAPace {
   private:
     static constexpr u64 kNotAsked = tPlatformClock::kNever;
 
-    bool hasTurn(u32 channel, u64 tImperfections::* pause) {
+    bool hasTurn(u32 channel, tPause pause) {
         u64& turn = turns_[channel];
         if (turn == kNotAsked) {
             const bool isOut = !time_.chance.isExact(&tImperfections::outage) && time_.chance.isOneIn(100);
-            expect(turn = time_.drawEnd(isOut ? &tImperfections::outage : pause));
+            if (isOut)
+                pause = &tImperfections::outage;
+            turn = pause != nullptr ? time_.drawEnd(pause) : time_.now;
+            expect(turn);
         }
         return turn <= time_.now;
     }
