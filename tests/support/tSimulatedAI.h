@@ -196,6 +196,9 @@ class tByInterrupt final : public tTransfer, private tBaseAIInterruptTap::iDesti
     explicit tByInterrupt(tSimulatedAI& simulated) : tTransfer(simulated, *simulated.ai.interruptTap) {
         simulated.ai.interruptTap->setDestination(this);
     }
+    ~tByInterrupt() override {  // an interrupt may come until then
+        nSylRLP100::runDropped([this](tStatus2& own) { simulated_.ai.disarmAll(own); });
+    }
 
   private:
     u32 transfer(u32 bytes, tStatus2& status) override {
