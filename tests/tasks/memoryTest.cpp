@@ -74,6 +74,7 @@ TEST_P(ShortOfMemory, ATaskSaysSoAndStaysUsable) {
             task->exportConfiguration(writer, own);
         },
         nothing);
+    board.setInput(0, 0.0);  // below the trigger's level
     refuseEach("start", [&](tStatus2& own) { task->start(own); }, [&] { task->unreserve(status); });
 
     tThreadUtility::sleep(1);
