@@ -51,7 +51,7 @@ bool tBaseAOBufferedWriter::beginRun(bool isContinuous, tStatus2& status) {
     const tSyncGuard guard(lock_.get(), kWaitForever, &status.code);
     isContinuous_ = isContinuous;
     hasEnded_ = false;
-    error_ = 0;
+    error_ = tFoundError{};
     isReported_ = false;
     timing_->getFIFO().acknowledgeErrors(status);  // the start does so too, but a stop may come first
     hasErrorLatches_ = !timing_->getFIFO().hasError(status);
@@ -67,7 +67,7 @@ void tBaseAOBufferedWriter::stop(tStatus2& status) {
         if (isReported_)
             return;
         const bool isComplete = judgeAtStop();
-        const bool isCutOff = !isContinuous_ && !isComplete && error_ == 0;
+        const bool isCutOff = !isContinuous_ && !isComplete && error_.load().code == 0;
         report(isCutOff, own);
         if (isCutOff)  // events carry no warning, and the next write to the stream belongs to the next run
             raise(own, kWarningStoppedEarly, {unit_});
@@ -136,9 +136,9 @@ bool tBaseAOBufferedWriter::judgeAtStop() {
     return isComplete;
 }
 
-void tBaseAOBufferedWriter::recordError(i32 code) {
-    i32 none = 0;
-    error_.compare_exchange_strong(none, code);
+void tBaseAOBufferedWriter::recordError(i32 code, std::source_location place) {
+    tFoundError none{};
+    error_.compare_exchange_strong(none, {code, static_cast<i32>(place.line())});
 }
 
 // ---- The report
@@ -153,8 +153,11 @@ void tBaseAOBufferedWriter::reportIfEnded() {
 }
 
 void tBaseAOBufferedWriter::report(bool isCutOff, tStatus2& status) {
+    const tFoundError error = error_;
+    nKvDiag100::tOrigin origin(unit_);
+    origin.line = error.line;
     tStatus2 finalStatus;
-    raise(finalStatus, error_, {unit_});
+    raise(finalStatus, error.code, origin);
     if (isCutOff)
         raise(finalStatus, kWarningStoppedEarly, {unit_});
     reportEnd(finalStatus, status);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <source_location>
 
 #include "kvhostp/iSync.h"
 #include "kvvarop/aoRefactor/aoInterfaces.h"
@@ -31,7 +32,8 @@ class tBaseAOBufferedWriter : private nSylP100::iAO_FIFO::iAOErrorHandler,
     // writer is not committed.
     bool beginRun(bool isContinuous, nKvDiag100::tStatus2& status);
     bool isCommitted(nKvDiag100::tStatus2& status) const;
-    void recordError(i32 code);  // ISR-safe; only the first error of a run counts
+    // ISR-safe. The first error of a run counts, and is reported with the line of this call.
+    void recordError(i32 code, std::source_location place = std::source_location::current());
 
     nSylP100::iAOTiming* timing_ = nullptr;
 
@@ -57,12 +59,16 @@ class tBaseAOBufferedWriter : private nSylP100::iAO_FIFO::iAOErrorHandler,
     static constexpr bool kNotCutOff = false;
     void report(bool isCutOff, nKvDiag100::tStatus2& status);
 
+    struct tFoundError {
+        i32 code, line;
+    };
+
     const std::string_view unit_;
     bool isCommitted_ = false;
     bool hasErrorLatches_ = false;            // false on a simulated device: its errors never clear
     std::atomic<bool> isContinuous_ = false;  // this and the next two describe the present run
     std::atomic<bool> hasEnded_ = false;
-    std::atomic<i32> error_ = 0;
+    std::atomic<tFoundError> error_;
     tSyncPointer lock_;  // guards the report
     bool isReported_ = true;
 };

@@ -127,6 +127,27 @@ TEST(Generation, EveryEndIsReportedOnceAndTheNextRunIsClean) {
     }
 }
 
+TEST(Generation, AnErrorNamesItsWriterAndTheLineThatHasFoundIt) {
+    tOutputBoard board;
+    tAOTask task(kDevice, {.way = kByDMA, .bufferSize = 10, .interval = 20'000});
+    prepare(task, 5);
+    tStatus2 ends[2];
+    for (tStatus2& end : ends) {
+        EXPECT_EQ(task.start(), 0);
+        if (&end == ends)
+            board->force(tFault::kAOFurtherError);
+        nKvRt110::tSoftwareEvent event;
+        while (event.kind != nKvRt110::kActionDone)
+            ASSERT_NE(task.runtime->getSoftwareActionStream().waitForEvent(event, 1000, end), 0u);
+        end = event.status;
+        EXPECT_STREQ(end.getFile(), "tAO_DMAWriter");
+        EXPECT_EQ(task.stop(), 0);
+    }
+    EXPECT_EQ(ends[0].code, kStatusDACOverrun);
+    EXPECT_EQ(ends[1].code, kStatusFIFOUnderflow);
+    EXPECT_NE(ends[0].getLine(), ends[1].getLine());
+}
+
 TEST(Generation, ARunWithoutSamplesOrRefillIsNoSuccess) {
     tOutputBoard board;
     for (const tAOTask::tWay way : kBufferedWays) {

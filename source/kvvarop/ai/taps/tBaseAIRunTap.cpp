@@ -22,9 +22,9 @@ u32 tBaseAIRunTap::noteLoss(i32 code) {
     return 1;
 }
 
-void tBaseAIRunTap::reportLoss(i32 code, tStatus2& status) {
+void tBaseAIRunTap::reportLoss(i32 code, tStatus2& status, std::source_location place) {
     tStatus2 result;
-    raise(result, code, {unit_});
+    raise(result, code, {unit_, place});
     endRun(result, status);
 }
 

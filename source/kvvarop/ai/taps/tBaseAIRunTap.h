@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <source_location>
 
 #include "kvvarop/ai/tBaseAITimingControllerPrimitive.h"
 #include "kvvarop/ai/taps/tBaseAITap.h"
@@ -33,7 +34,9 @@ class tBaseAIRunTap : public tBaseAITap,
     bool hasEnded() const { return hasEnded_; }
     bool takeEnd() { return !hasEnded_.exchange(true); }  // true for one caller in a run
     void endRun(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status);
-    void reportLoss(i32 code, nKvDiag100::tStatus2& status);  // ends the run with it
+    // Ends the run with this error, which names the line of the call.
+    void reportLoss(i32 code, nKvDiag100::tStatus2& status,
+                    std::source_location place = std::source_location::current());
     virtual void reportEnd(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status) = 0;
 
     // Called at interrupt level when samples have been lost. The report follows in the secondary stage.
