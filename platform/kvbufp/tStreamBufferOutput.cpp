@@ -74,8 +74,9 @@ u32 tStreamBuffer::fill(std::unique_lock<std::mutex>& lock, u32 aggregates, u64 
             done += fitting;
             pollChannel(lock);
         } else if (!awaitBoard(lock, run_.isRegenerating ? 1 : aggregates - done, deadline)) {
-            raise(status, kStatusTimeout,
-                  nKvExpert200::tReport().add(nKvDiag100::kItemBufferSize, size_ / run_.aggregateSize));
+            const u64 size = size_ / run_.aggregateSize;
+            lock.unlock();  // the report allocates
+            raise(status, kStatusTimeout, nKvExpert200::tReport().add(nKvDiag100::kItemBufferSize, size));
             break;
         }
     }
