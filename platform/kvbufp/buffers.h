@@ -9,8 +9,8 @@ namespace nKvBufR100 {
 class iLossWatcher {
   public:
     virtual ~iLossWatcher() = default;
-    // Looks at the board now; callable from any thread. After a loss it sets the error and answers a margin:
-    // so many bytes behind those that had arrived at the last clean look surely lie before the gap.
+    // Looks at the board now; callable from any thread. After a loss it sets the error, and answers how many
+    // more bytes are certainly sound behind those that had arrived when a look last found no loss.
     virtual u32 lookForLoss(nKvDiag100::tStatus2& loss) = 0;
 };
 
@@ -19,7 +19,7 @@ class iLossWatcher {
 class iBufferWriteable {
   public:
     virtual ~iBufferWriteable() = default;
-    virtual u32 getTransferableBytes(nKvDiag100::tStatus2& status) = 0;  // room for so many bytes
+    virtual u32 getTransferableBytes(nKvDiag100::tStatus2& status) = 0;  // the free room
     // The first end of a run counts; outside a run there is nothing to end.
     virtual void reportEnd(const nKvDiag100::tStatus2& finalStatus, nKvDiag100::tStatus2& status) = 0;
     // Takes up to so many bytes, whole samples, out of the source and answers how many it took. Outside a run
@@ -29,7 +29,7 @@ class iBufferWriteable {
 
 class iBufferWriteablePrimitiveSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
   public:
-    // The same object from initialize to the supervisor's destruction.
+    // Answers the same object from initialize to the supervisor's destruction.
     virtual iBufferWriteable* getBufferWriteable(nKvDiag100::tStatus2& status) = 0;
 };
 
@@ -48,7 +48,7 @@ class iBufferReadable {
 template <class T>
 class iBufferReadablePrimitiveSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
   public:
-    // The same object from initialize to the supervisor's destruction.
+    // Answers the same object from initialize to the supervisor's destruction.
     virtual iBufferReadable<T>* getBufferReadable(nKvDiag100::tStatus2& status) = 0;
 };
 

@@ -34,9 +34,9 @@ class tHostDMAReservationStrategy {
     std::vector<iDMAChannel*> lent_;
 };
 
-// Where the DMA taps find the channels of a board. A driver registers its board before it files any pool and
-// unregisters it after the device has left the pool root; only then the strategy goes. Callable from every
-// thread.
+// Where the DMA taps find the channels of a board, from any thread. A driver registers its board before it
+// offers any pool to tasks, and unregisters it when all its pools are withdrawn. The strategy must live until
+// then.
 class tDeviceRegistrar {
   public:
     static void registerDevice(const nKvBroker100::tGUID& device, tHostDMAReservationStrategy* strategy,

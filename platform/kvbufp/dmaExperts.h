@@ -11,7 +11,7 @@ namespace nKvBufX100 {
 
 using nKvDiag100::tStatus2;
 
-// It adds control operations only while its blocks are filed.
+// The expert adds control operations only between finishConfiguration, which files its blocks, and reset.
 class iDMADataTransferExpert : public nKvExpert200::iControlProviderExpert,
                                public nKvScale200::iTerminalProviderExpert {
   public:
@@ -50,7 +50,7 @@ class iInputDMADataTransferExpert : public iDMADataTransferExpert {
     virtual void setPreReferenceTriggerSampleAggregates(u64 count, tStatus2& status) = 0;
     virtual void setIsOverwritingInMainBufferAllowed(u32 allowed, tStatus2& status) = 0;
     virtual void setRequestCondition(i32, tStatus2&) {}                // set at the board's FIFO instead
-    virtual void setReadPositionCode(i32 code, tStatus2& status) = 0;  // for the terminal's iStreamFlavor
+    virtual void setReadPositionCode(i32 code, tStatus2& status) = 0;  // is handed on to the terminal
     virtual void setTransferMode(u32 mode, tStatus2& status) = 0;      // the streams' AccessorDeployment
 };
 
@@ -68,7 +68,7 @@ class iOutputDMADataTransferExpert : public iDMADataTransferExpert {
     virtual void setTransferGranularityInBytes(u32, tStatus2&) {}
 };
 
-// The flags have no effect.
+// Callers may pass any allocation flags; they have no effect.
 class tDMAExpertFactory {
   public:
     static std::unique_ptr<iInputDMADataTransferExpert> createInputExpert(u32 allocationFlags,

@@ -9,7 +9,7 @@ using nKvRt100::tListedSettings;
 
 }  // namespace nKvBufR100
 
-// A field with its first value: its setter stores only on a clean status.
+// Declares a field with its default, a getter and a setter. The setter does nothing on an error.
 #define KV_SETTING(type, name, initial)                        \
   public:                                                      \
     void set##name(type value, nKvDiag100::tStatus2& status) { \

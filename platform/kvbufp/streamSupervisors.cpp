@@ -92,7 +92,7 @@ void tUserModeSupervisor<Settings, BoardSide>::commit(tStatus2& status) {
 template <class Settings, class BoardSide>
 void tUserModeSupervisor<Settings, BoardSide>::start(tStatus2& status) {
     endRun();
-    waitUntilTold();  // until the end of the run before has been told
+    waitUntilTold();  // the task hears of the last run's end before the next run begins
     if (isLinked(status))
         buffer_->begin(getRun(), status);
 }
@@ -191,7 +191,8 @@ void tBufferOutputStreamUserModeSupervisor::stop() {
         buffer_->rewind();
 }
 
-// A task whose start has failed is cancelled too. What it has written is there for the next one.
+// A task is also cancelled when its start has failed. It keeps the samples that it has written for the next
+// start.
 void tBufferOutputStreamUserModeSupervisor::cancel() {
     stop();
     if (buffer_ != nullptr)

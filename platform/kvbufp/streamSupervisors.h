@@ -40,7 +40,7 @@ class tBufferOutputStreamKernelModeSupervisor final
 
 // ---- The application's side
 
-// Says what a run is to be, begins it, and tells of its end.
+// Describes each run to the buffer, begins it, and tells the task of its end.
 template <class Settings, class BoardSide>
 class tUserModeSupervisor : public tBufferSupervisor<Settings>, private tNotice {
   public:

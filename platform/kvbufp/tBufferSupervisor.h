@@ -7,7 +7,7 @@
 namespace nKvBufR100 {
 
 // What the supervisors of this library have in common: they keep their settings and take the six standard
-// controls. Each overrides what it has to do. Stop, uncommit and the like never fail.
+// controls. Each overrides the steps in which it has something to do. The steps down never fail.
 template <class Settings>
 class tBufferSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {
   public:

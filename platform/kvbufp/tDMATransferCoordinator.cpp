@@ -52,7 +52,7 @@ void tDMATransferCoordinator::start(const tTransfer& transfer, tStatus2& status)
     if (!isConnected(status))
         return;
     endMoving();
-    waitUntilTold();  // until the end of the run before has been told
+    waitUntilTold();  // the observer hears of the last run's end before the next run begins
     const u32 unit = channel_->getAttribute(kDMABytesPerTransfer, &status.code);
     const std::lock_guard lock(mutex_);
     transfer_ = transfer;

@@ -36,7 +36,7 @@ class tDMATransferCoordinator final : public iDMATransferCoordinator,
 
     void bind(nKvDiag100::tStatus2& status);
     void start(const tTransfer& transfer, nKvDiag100::tStatus2& status);
-    void stop();  // when it returns, an end under way has taken effect
+    void stop();  // waits for the end of the run if somebody else is just reporting it
     void unbind();
 
     void reportEnd(const nKvDiag100::tStatus2& finalStatus, nKvDiag100::tStatus2& status) override;

@@ -8,24 +8,24 @@ namespace nKvBufR100 {
 
 class tNoticeThread;
 
-// Something that others are to be told by the library's own thread, because the place where it happens may be
-// at interrupt level or under their locks. The thread lives while any notice is open.
+// A message that `tell` delivers on the library's own thread, because it may be posted at interrupt level, or
+// under a lock of the receiver. That thread lives while any notice is open.
 class tNotice {
   public:
     virtual ~tNotice() = default;
 
     void open(nKvDiag100::tStatus2& status);
-    void close();  // waits as waitUntilTold
+    void close();  // waits like waitUntilTold
 
-    void post();           // ISR-safe; before it is told, a second post adds nothing
-    void waitUntilTold();  // until what was posted has been told; at once on the notice thread itself
+    void post();           // ISR-safe; a second post before the delivery adds nothing
+    void waitUntilTold();  // returns when what was posted is delivered; on the notice thread itself at once
 
   private:
     friend class tNoticeThread;
     virtual void tell() = 0;
 
     std::shared_ptr<tNoticeThread> thread_;
-    bool isPosted_ = false;  // until it has been told; guarded, like the next, by the notice thread's lock
+    bool isPosted_ = false;  // true until the delivery; guarded, like the next, by the notice thread's lock
     tNotice* next_ = nullptr;
 };
 

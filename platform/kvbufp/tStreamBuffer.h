@@ -12,15 +12,15 @@
 
 namespace nKvBufR100 {
 
-// What a run is to be. Lengths are in aggregates.
+// The description of a run. Lengths are in aggregates.
 struct tStreamRun {
     u32 aggregateSize = 1;  // bytes
     u32 bufferSize = 0;
     u64 total = 0;  // 0: until somebody ends it
     bool isOverwritingAllowed = false;
     bool isRecordAtEnd = false;   // only the last `total` aggregates before the end count
-    bool isOutput = false;        // it has no total: the board's side ends it
-    bool isRegenerating = false;  // behind its newest aggregate the output begins anew with the oldest
+    bool isOutput = false;        // an output has no total: the board's side ends it
+    bool isRegenerating = false;  // after its newest aggregate the output goes on with the oldest
     f64 aggregatesPerSecond = 0;
     nKvBuf100::tBehavior behavior = nKvBuf100::tBehavior::wait;
     u32 sleepTime = 1;             // milliseconds; 0: as yield
@@ -33,10 +33,10 @@ struct tSampleTimes {
 };
 
 // The ring between the board and the application. The board's side moves bytes, the application aggregates,
-// in either direction; one short lock guards positions and copying, and nothing else is called under it but
-// signals.
+// in either direction. One lock guards positions and copying. Interrupt handlers take it too, so nobody waits
+// or allocates while he holds it.
 //
-// A run ends once. What comes first counts: its completion or a reported end.
+// A run ends once: when its total has moved, or when somebody reports its end, whichever comes first.
 class tStreamBuffer final : public iBufferWriteable, public iBufferReadable<u8>, private tNotice {
   public:
     ~tStreamBuffer() override { close(); }
@@ -45,10 +45,10 @@ class tStreamBuffer final : public iBufferWriteable, public iBufferReadable<u8>,
     void expect(const tStreamRun& run);  // the run to come, for readers that are there before it begins
     void prepare(const tStreamRun& run, nKvDiag100::tStatus2& status);  // a new, empty ring
     void begin(const tStreamRun& run, nKvDiag100::tStatus2& status);
-    void stop();              // lets a completion that is under way take effect first
-    bool holdsWholeRounds();  // of an output: its content, repeated, fills the ring exactly
-    void rewind();            // of a stopped output: it can be generated again, or written anew
-    void keep();              // does the same for any output, and the next prepare keeps the ring
+    void stop();              // if the total has moved, the run still ends as complete
+    bool holdsWholeRounds();  // whether an output's samples, repeated, fill the ring exactly
+    void rewind();            // lets a stopped output put out its samples again; a write replaces them
+    void keep();              // does the same for any output, and the next prepare keeps the samples
     void free();
     void cancel();  // refuses reads and writes until the next prepare, begin, stop or free
     nKvDiag100::tStatus2 getFinalStatus();
@@ -71,13 +71,13 @@ class tStreamBuffer final : public iBufferWriteable, public iBufferReadable<u8>,
     // ---- The board, through a DMA channel
     bool isOutput();
     u32 get(u8* data, u32 bytes);           // gives no more than is waiting
-    void setChannel(iDMAChannel* channel);  // is polled after a write, or after a read that made missing room
+    void setChannel(iDMAChannel* channel);  // the buffer polls it when new samples or new room let it go on
     u32 getRoomFor(u32 bytes);              // `bytes`, or less if there is less room
     u32 put(const u8* data, u32 bytes);     // takes no more than there is room for
-    void announceEnd();                     // posts the end now if samples wait on the board for room
+    void announceEnd();                     // tells the task of the end while samples still wait for room
     bool isRecordOpen();                    // whether the run still expects samples
-    void complete();                        // from now on no reported end counts; the run ends with
-    void finishCompletion();
+    void complete();                        // the total has moved, so a reported end no longer counts
+    void finishCompletion();                // ends such a run
     void setLossWatcher(iLossWatcher* watcher, nKvDiag100::tStatus2& status);
 
   private:
@@ -135,8 +135,8 @@ class tStreamBuffer final : public iBufferWriteable, public iBufferReadable<u8>,
     // For an output.
     std::array<u8, kBlockSize> refused_;  // at its end: bytes from the ring that a target did not take
     u32 refusedBytes_ = 0;
-    bool isInUse_ = false;    // it has begun or given something since it was rewound
-    bool isRewound_ = false;  // and not used since: the next write replaces what it holds
+    bool isInUse_ = false;    // a run has begun, or samples have left, since the last rewind
+    bool isRewound_ = false;  // the next write replaces the samples that the ring holds
     bool isKept_ = false;
     u32 rewinds_ = 0;
     u32 rewindsAtWrite_ = 0;  // the value of `rewinds_` when the last write began

@@ -76,7 +76,7 @@ class tDeviceConfiguration {
 
     struct tKeptChannels {
         nKvBroker100::tGUID device;
-        u32 changeCount;  // of the store, before the supplier ran
+        u32 changeCount;  // how often the store had changed when these channels were looked up
         std::shared_ptr<const tPhysicalChannelList> channels;
     };
 

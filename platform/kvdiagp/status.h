@@ -92,7 +92,7 @@ class tStatus2 {
     std::array<char, 101> file_;
 };
 
-// The rule for storing a code, on two plain codes.
+// Answers which of two codes a status would keep: the first error, or without an error the first warning.
 inline i32 mergeStatusCode(i32 first, i32 second) noexcept {
     return first >= 0 && (second < 0 || first == 0) ? second : first;
 }

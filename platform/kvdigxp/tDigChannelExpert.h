@@ -87,7 +87,7 @@ class tDigChannelExpert : public nKvExpert200::iChannelExpert,
     tLineTree* lineTree_ = nullptr;
     iChannelExpert* child_ = nullptr;
     tName name_;
-    std::vector<tDigLine> lines_;  // those that it has put into the tree
+    std::vector<tDigLine> lines_;  // the channel's lines, all of which are in the line tree
     nKvAttributes::tDigChannelType direction_ = nKvAttributes::kDigChannelInput;
     bool isDirectionPending_ = true;
 

@@ -68,7 +68,8 @@ class tPrimitiveHolder : public iReserver {
 template <class Primitive>
 class tSingularReserver : public tPrimitiveHolder<Primitive> {
   public:
-    // Both are read at each reserve, the identifier with all that is chained behind it: lines, filters.
+    // Keeps references, because identifier and runtime may change before each reserve. The identifier may
+    // have others chained to it, which name the lines or filters that are wanted too.
     tSingularReserver(const nKvRt100::tGeneralIdentifier& identifier,
                       nKvRt100::iRuntimeFacade* const& runtime)
         : wanted_(identifier), runtime_(runtime) {}

@@ -12,8 +12,9 @@ namespace {
 // the last call.
 constexpr u64 kWakeAgain = 10'000'000;
 
-// In how many operations and stream uses the calling thread is. Only a thread that is in none lets others go
-// first: they may be waiting for one that is in some.
+// Counts the operations and stream uses, of all locks, in which the calling thread is. A thread that is in
+// none waits until those in `enterFirst` have had their turn. A thread that is in one must not wait for them,
+// because they may be waiting for that one to end.
 thread_local u32 inside = 0;
 
 }  // namespace

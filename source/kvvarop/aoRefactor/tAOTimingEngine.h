@@ -179,7 +179,7 @@ class tAOTimingEngine : public iAOTiming, private iAO_DACWriteSignal {
     // Of the run that was armed last.
     tCounts counts_;
     bool isUsingLoadB_ = false;
-    bool isCounting_ = false;  // until the stop, which leaves the total
+    bool isCounting_ = false;  // true until the stop, which stores the number of updates in the next
     u64 totalUpdates_ = 0;
     std::atomic<bool> isTerminated_ = false;
 

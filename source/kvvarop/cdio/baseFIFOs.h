@@ -9,7 +9,7 @@
 // The two FIFOs of correlated digital I/O, without their registers: tCDIOFIFO.h adds those.
 namespace nSylP100 {
 
-// What both directions have.
+// What the FIFOs of input and output have in common.
 class tCDIOFIFOObservable {
   public:
     static constexpr u32 kNoChannel = 0xFFFFFFFF;
@@ -30,7 +30,7 @@ class tCDIOFIFOObservable {
     virtual void disarm(nKvDiag100::tStatus2& status);
     virtual void uncommit(nKvDiag100::tStatus2& status);
 
-    // kNoChannel: DMA serves the FIFO no more.
+    // Chooses the DMA channel that serves the FIFO; kNoChannel ends that.
     virtual void routeDmaRequest(u32 channel, nKvDiag100::tStatus2& status) = 0;
     void applyTransferCondition(nKvDiag100::tStatus2& status);
 
@@ -41,7 +41,7 @@ class tCDIOFIFOObservable {
     virtual void clear(nKvDiag100::tStatus2& status) = 0;
     // Has the FIFO request a transfer for each sample, until the next applyTransferCondition.
     virtual void requestSingleSamples(nKvDiag100::tStatus2& status) = 0;
-    // The samples, or the room, that a request promises.
+    // When the FIFO requests a transfer, it holds at least so many samples, or has room for so many.
     u32 getRequestSize() const { return requestsHalf() ? (getDepth() + 1) / 2 : 1; }
 
     u32 getDepth() const { return record_.fifoSize; }
@@ -87,7 +87,7 @@ class tBaseCDOFIFO : public tCDIOFIFOObservable {
     class iCDOFIFOEmptyPolledObserver {
       public:
         virtual ~iCDOFIFOEmptyPolledObserver() = default;
-        virtual void onEmpty(nKvDiag100::tStatus2& status) = 0;  // on the worker
+        virtual void onEmpty(nKvDiag100::tStatus2& status) = 0;  // called on the worker thread
     };
 
     void commit(nKvDiag100::tStatus2& status) override;

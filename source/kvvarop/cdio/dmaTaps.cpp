@@ -87,7 +87,7 @@ constexpr tCDIOTap::tReports kCDIDMAReports{
 tBaseCDIDMATap::tBaseCDIDMATap(tBaseCDIFIFO& fifo, const tDeviceInfo& info, tStatus2& status)
     : tCDIODMATap(fifo, kCDIDMAReports, info, status) {}
 
-// Only halts the run: the stream ends by itself.
+// Only halts the run, because the buffer's stream has ended by itself.
 void tBaseCDIDMATap::finishFiniteTransfer(tStatus2&) {
     halt({});
 }
@@ -175,7 +175,8 @@ void tBaseCDODMATap::start(tStatus2& status) {
     tCDIODMATap::start(status);
 }
 
-// The clock may be running already. What stays in the FIFO must all be there, or it would repeat a part.
+// Waits until the FIFO has samples, because the clock may be running already. An output that repeats from the
+// FIFO needs all of them there, or it would repeat only a part.
 void tBaseCDODMATap::awaitSamples(tStatus2& status) {
     const u32 needed = words_.sampleMode == tCDIOSampleMode::kResident ? words_.totalSamples : 1;
     if (channel_ != nullptr)

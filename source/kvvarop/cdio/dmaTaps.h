@@ -13,25 +13,26 @@ class iCDIODMAEndpoint {
     class iCompletionObserver {
       public:
         virtual ~iCompletionObserver() = default;
-        virtual void allDataMoved(nKvDiag100::tStatus2& status) = 0;  // on a thread of the DMA layer
+        virtual void allDataMoved(nKvDiag100::tStatus2& status) = 0;  // called on a thread of the DMA layer
     };
 
     virtual ~iCDIODMAEndpoint() = default;
     virtual void stopTransfer(const nKvDiag100::tStatus2& reason, nKvDiag100::tStatus2& status) = 0;
-    // Null ends the calls. When it returns, none is under way.
+    // The observer hears when a finite transfer has moved all samples. Null ends these calls: once this has
+    // returned, none is still running.
     virtual void watchFiniteCompletion(iCompletionObserver* observer, nKvDiag100::tStatus2& status) = 0;
-    // For input only. Null ends these calls in the same way.
+    // For input only. Null removes the watcher in the same way.
     virtual void setLossWatcher(nKvBufR100::iLossWatcher* watcher, nKvDiag100::tStatus2& status) = 0;
-    virtual bool isComplete() const = 0;  // the total has moved; ISR-safe
+    virtual bool isComplete() const = 0;  // all samples of a finite run have moved; ISR-safe
     virtual u64 countSupplied() = 0;      // samples that an output's FIFO has got or could get at once
 };
 
 struct tCDIODMATapWords {
     tCDIOSampleMode sampleMode = tCDIOSampleMode::kContinuous;
-    u32 totalSamples = 0;  // output
+    u32 totalSamples = 0;  // of an output; an input does not need it
 };
 
-// A run: start, startFIFO, finish, stop.
+// Each run calls start, startFIFO, finish and stop.
 template <class Tap>
 class tCDIODMATap : public Tap, protected iCDIODMAEndpoint::iCompletionObserver {
   public:
@@ -86,7 +87,7 @@ class tBaseCDODMATap final : public tCDIODMATap<tCDOTap> {
 
     void link(iDMAChannel* channel, iSource& source, nKvDiag100::tStatus2& status) override;
     void unlink(nKvDiag100::tStatus2& status) override;
-    void arm(nKvDiag100::tStatus2& status);  // before the FIFO's commit
+    void arm(nKvDiag100::tStatus2& status);  // must come before the FIFO's commit
     void start(nKvDiag100::tStatus2& status) override;
     void requestAbort() { isAborted_ = true; }  // from any thread; ends a start that waits for samples
 

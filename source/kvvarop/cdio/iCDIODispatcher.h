@@ -6,7 +6,7 @@ namespace nSylP100 {
 
 enum class tCDIOInterruptKind {
     kCDIOverrun,  // the input's sample clock is too fast
-    kCDOOverrun,  // the output's
+    kCDOOverrun,  // the output's sample clock is too fast
     kCDOFIFOEmpty,
     kCDIBufferError,  // overflow
     kCDIFIFO,         // the input FIFO requests a transfer

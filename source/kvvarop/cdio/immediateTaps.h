@@ -5,15 +5,15 @@
 #include "kvvarop/tDeadline.h"
 #include "kvvarop/tDeviceInfoPrimitive.h"
 
-// The task's own calls move the samples, one by one, and poll the FIFO while they wait. A run: start,
-// startFIFO, finish.
+// With these taps the task's own calls move the samples, one by one, and poll the FIFO while they wait. Each
+// run calls start, startFIFO and finish.
 namespace nSylP100 {
 
 struct tCDIOImmediateTapWords {
     tCDIOSampleMode sampleMode = tCDIOSampleMode::kNotSet;
     u32 totalSamples = 0;
     bool keepsNewest = false;       // input: a read gives the last samples that have come
-    bool warnsOnLeftovers = false;  // input
+    bool warnsOnLeftovers = false;  // input: a read that leaves samples in the FIFO gives a warning
     bool waitsForEach = false;      // output: a sample is written when the one before it is out
 };
 
@@ -49,7 +49,7 @@ class tCDIOImmediateTap : public Tap, public tDeviceInfoPrimitive {
     tCDIOFIFOObservable& polledFIFO_;
     tCDIOImmediateTapWords run_;
     std::atomic<u64> moved_ = 0;  // 0 marks the first sample, so it must not wrap
-    bool hasHadCall_ = false;     // this run
+    bool hasHadCall_ = false;     // there has been a read or write in this run
 
   private:
     void reportEnd(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status) final;
@@ -80,7 +80,7 @@ class tBaseCDOImmediateTap final : public tCDIOImmediateTap<tCDOTap> {
   public:
     tBaseCDOImmediateTap(tBaseCDOFIFO& fifo, const nKvBroker100::tGUID& device, nKvDiag100::tStatus2& status);
 
-    void commit(nKvDiag100::tStatus2& status);  // before the FIFO's
+    void commit(nKvDiag100::tStatus2& status);  // must come before the FIFO's commit
     void uncommit(nKvDiag100::tStatus2& status);
 
     // Answers the samples that the FIFO has taken. The time-out is in milliseconds.

@@ -2,7 +2,8 @@
 
 #include "kvvarop/cdio/tCDIOTap.h"
 
-// The FIFO's request moves the samples, at interrupt level. A run: arm, startFIFO, finish, disarm.
+// These taps move samples at interrupt level, whenever the FIFO requests it. Each run calls arm, startFIFO,
+// finish and disarm.
 namespace nSylP100 {
 
 // The task's side of such a transfer.
@@ -15,7 +16,7 @@ class iCDIOInterruptEndpoint {
 };
 
 struct tCDIOInterruptTapWords {
-    // This many samples in one interrupt end the run: the clock is faster than the transfers.
+    // When one interrupt has moved so many samples, the clock is faster than the transfers, and the run ends.
     u32 samplesPerInterrupt = 0;
     tCDIOSampleMode sampleMode = tCDIOSampleMode::kNotSet;
     u32 samplesPerTransfer = 0;
@@ -42,7 +43,7 @@ class tCDIOInterruptTap : public Tap {
     virtual void prepare(nKvDiag100::tStatus2& status) = 0;
     // Answers the samples moved. A warning of the endpoint about a short transfer is dropped.
     u32 transfer(u32 samples, nKvDiag100::tStatus2& status);
-    // Never more than a request promises, nor than a finite run has left.
+    // The next transfer is never larger than what the FIFO has requested, nor than the rest of a finite run.
     u32 getNextTransferSize() const;
     u32 getRemaining() const { return run_.totalSamples - moved_; }
     bool hasMovedAll() const { return this->isFinite() && getRemaining() == 0; }
@@ -80,7 +81,7 @@ class tBaseCDOInterruptTap final : public tCDIOInterruptTap<tCDOTap> {
 
     void attachObservers(iSource& source, nKvDiag100::tStatus2& status) override;
     void detachObservers(nKvDiag100::tStatus2& status) override;
-    void commit(nKvDiag100::tStatus2& status);  // before the FIFO's
+    void commit(nKvDiag100::tStatus2& status);  // must come before the FIFO's commit
 
   private:
     void prepare(nKvDiag100::tStatus2& status) override;

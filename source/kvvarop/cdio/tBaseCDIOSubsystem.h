@@ -7,8 +7,8 @@
 
 namespace nSylP100 {
 
-// Tasks reach the port through this object where correlated I/O may take some of its lines. All tasks on the
-// port share it.
+// Static and correlated I/O share the lines of a port. So the tasks on that port do not change its lines
+// themselves, but all through this one object.
 class iImmedDigWriteRedirector : public nKvDigP100::iImmedDigPrim {
   public:
     explicit iImmedDigWriteRedirector(tBaseCDOFIFO& fifo) : fifo_(fifo) {}
@@ -35,7 +35,7 @@ class tBaseCDIOSubsystem {
   public:
     virtual ~tBaseCDIOSubsystem() = default;
 
-    // Each uses only those above it.
+    // In the order in which they must be created: each object uses only those above it.
     std::unique_ptr<tBaseCDIFIFO> cdiFIFO;
     std::unique_ptr<tBaseCDIInterruptTap> cdiInterruptTap;
     std::unique_ptr<tBaseCDIImmediateTap> cdiImmediateTap;

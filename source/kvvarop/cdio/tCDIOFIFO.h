@@ -17,7 +17,7 @@ struct tCDIOFIFODescription {
     };
 
     typename Chip::tRegisterID data;    // a sample with each access
-    u32 (*getSelectCode)(u32 channel);  // 0 for a channel that there is not
+    u32 (*getSelectCode)(u32 channel);  // how the FIFO names this DMA channel; 0: there is no such channel
     tField dmaSelect;
 
     tField isEmpty, isFull, isTransferRequested;  // all five in one register
@@ -71,7 +71,8 @@ class tCDIOFIFO : public Base {
     iBus* getBus() const final { return map_.getBus(); }
 
   protected:
-    // The data register, past the map: it has no shadow worth keeping.
+    // The data register is accessed directly, without the register map, which would keep a useless shadow of
+    // every sample.
     static constexpr auto& kData = Chip::kRegisters[static_cast<u32>(kBits.data)];
     std::uintptr_t getDataAddress() const { return map_.getAddressSpace().base + kData.offset; }
 

@@ -102,8 +102,8 @@ void tCDIOTap::report(tStatus2& status) {
 
 // ---- Interrupts
 
-// Observes both errors, because they share their acknowledge: one that nobody observed would be taken away
-// unseen.
+// Observes both errors, because the board clears both latches together: an error that nobody observed would
+// be lost when the other one is acknowledged.
 void tCDIOTap::observeErrors(tStatus2& status) {
     fifo_.bufferError.addObserver(*this, status);
     fifo_.overrun.addObserver(*this, status);

@@ -9,7 +9,7 @@ namespace nSylP100 {
 
 using nKvDiag100::tReportID;
 
-// A way for samples into or out of a FIFO, and the end of its runs.
+// A tap moves samples into or out of a FIFO, and finds out how each run has ended.
 //
 // A run ends in two steps. Whoever finds that it is over, even an interrupt handler, halts it: the FIFO stops
 // and the first result counts. Then the secondary stage, the FIFO's worker or the task, whichever comes
@@ -24,7 +24,7 @@ class tCDIOTap : protected tCDIOInterrupt::iObserver {
         tReportID bufferError{};
         i32 overrunCode = 0;
         tReportID overrun{};
-        tReportID linkedTwice{}, wordsWhileLinked{};  // of a DMA tap
+        tReportID linkedTwice{}, wordsWhileLinked{};  // only a DMA tap has these errors
     };
 
     void startFIFO(nKvDiag100::tStatus2& status);
@@ -36,7 +36,7 @@ class tCDIOTap : protected tCDIOInterrupt::iObserver {
   protected:
     tCDIOTap(tCDIOFIFOObservable& fifo, const tReports& reports, tSyncPointer lock);
 
-    // A run is prepared between these two calls. When the first returns, the run before has ended.
+    // A tap prepares each run between these two calls. When the first returns, the previous run has ended.
     void endLastRun(nKvDiag100::tStatus2& status);
     void beginRun(tCDIOSampleMode mode, nKvDiag100::tStatus2& status);
 
@@ -87,10 +87,11 @@ class tCDIOTap : protected tCDIOInterrupt::iObserver {
 
 // A finite output has ended when all of its samples have been put into the FIFO and that is empty.
 //
-// One latch stands for a gap and for the clock behind the last sample, and nothing counts the clocks. A look
-// that finds it set while samples are left has found a gap. Once a look has found all samples in and the
-// latch clear, no gap can come. Where the first look finds the latch set and no sample left, nobody can tell:
-// the run ends without an error, and its stop warns.
+// The board sets one and the same latch when a clock finds the FIFO empty too early, which is a gap, and when
+// the clock behind the last sample does so, which is harmless. Nothing counts the clocks. So the tap looks at
+// the latch during the run. If it is set while samples are still to come, there was a gap. If it is clear
+// when all samples are in the FIFO, there will be none. If the first look comes only when the latch is set
+// and no sample is left, nobody can tell: the run ends without an error, and its stop warns.
 class tCDOTap : public tCDIOTap, private tBaseCDOFIFO::iCDOFIFOEmptyPolledObserver {
   protected:
     tCDOTap(tBaseCDOFIFO& fifo, const tReports& reports, tSyncPointer lock)
@@ -111,7 +112,7 @@ class tCDOTap : public tCDIOTap, private tBaseCDOFIFO::iCDOFIFOEmptyPolledObserv
     // These three are ISR-safe, and read the board.
     virtual bool lookForLastSample() = 0;  // whether all samples of a finite run have been put into the FIFO
     tVerdict judge();
-    void lookAtSupply();  // all samples are in, as far as the caller knows
+    void lookAtSupply();  // to be called when all samples of a finite run should be in the FIFO
 
     void onBufferError() final;
 

@@ -6,8 +6,9 @@
 #include "kvvarop/cdio/dmaTaps.h"
 #include "kvvarop/cdio/interruptTaps.h"
 
-// How the taps of correlated digital I/O reach the task's buffer. An endpoint is also the linker that finds
-// the buffer and joins it to the tap; tap and settings are its supervisor's and are read at each step.
+// Endpoints connect the taps of correlated digital I/O with the task's buffer. Each belongs to the supervisor
+// of a tap, and is also the linker that finds the buffer. It keeps references to the supervisor's tap and
+// settings, because both may change before the next step.
 namespace nSylR100 {
 
 template <class Tap, class Settings>

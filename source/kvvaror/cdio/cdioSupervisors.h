@@ -133,7 +133,7 @@ class tBaseCDIImmediateTapSupervisor final
     void applySettings(nSylP100::tBaseCDIImmediateTap& tap, tStatus2& status) override;
     void beginControl(u32 code, tStatus2& status) override;
 
-    std::mutex timeMutex_;  // a start may come while a read ends
+    std::mutex timeMutex_;  // guards `nextTime_`: a start may come while a read ends
     tHostTimeAbsolute nextTime_;
 };
 

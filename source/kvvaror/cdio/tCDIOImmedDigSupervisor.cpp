@@ -70,8 +70,8 @@ void tCDIOImmedDigSupervisor::select(iControlParameterBlock* in, bool on, tStatu
     configure(changeSelection(*in, on, status), on ? lineMode : kLineModeInput, status);
 }
 
-// A call that gives lines a correlated mode takes it from all other lines of the port. So it names all
-// correlated lines, not only the new ones.
+// When the redirector gives lines a correlated mode, it takes that mode from all other lines of the port. So
+// each such call names all correlated lines of the task, not only the new ones.
 void tCDIOImmedDigSupervisor::configure(u32 lines, u32 mode, tStatus2& status) {
     const bool isCorrelated = mode == kLineModeCorrelatedInput || mode == kLineModeCorrelatedOutput;
     correlatedLines_ = isCorrelated ? correlatedLines_ | lines : correlatedLines_ & ~lines;

@@ -24,7 +24,7 @@ class tCDIOImmedDigSupervisor final : public nKvDigR110::tImmedDigSup {
 
     nKvRt100::tGeneralIdentifier redirectorID_;
     nKvRtkit100::tSingularReserver<nSylP100::iImmedDigWriteRedirector> redirector_{redirectorID_, runtime};
-    u32 correlatedLines_ = 0;  // to which this task has given a correlated mode
+    u32 correlatedLines_ = 0;  // a mask of the lines to which this task has given a correlated mode
 };
 
 }  // namespace nSylR100

@@ -44,8 +44,8 @@ class tBaseDriver : public nKvRt100::iDriver {
         i32 inSize, outSize;
         void (*handle)(tBaseDriver& driver, const tCall& call, nKvDiag100::tStatus2& status);
     };
-    // The handler that calls an operation of a driver. An operation without a tCall may return a word, which
-    // is the answer.
+    // Turns an operation of a driver into the handler of a table row. If the operation returns a word, the
+    // handler writes that into the caller's output block.
     template <auto kOperation>
     static void handleBy(tBaseDriver& driver, const tCall& call, nKvDiag100::tStatus2& status) {
         invoke(kOperation, driver, call, status);

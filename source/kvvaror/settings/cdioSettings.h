@@ -71,7 +71,7 @@ struct tCDOInterruptTapSettings : tCDIOInterruptTapSettings<tCDOInterruptTapSett
 };
 
 struct tCDIImmediateTapSettings : tSettingsBlock<tCDIImmediateTapSettings> {
-    u32 fifoSupervisorId = kNoPrimitiveID;  // carried, the supervisor needs neither this nor the next
+    u32 fifoSupervisorId = kNoPrimitiveID;  // read by nobody, like the next, but part of stored tasks
     u32 fifoSize = 0;
     tCDIOSampleMode sampleMode = tCDIOSampleMode::kNotSet;
     u32 totalSamples = 0;
@@ -87,7 +87,7 @@ struct tCDIImmediateTapSettings : tSettingsBlock<tCDIImmediateTapSettings> {
 };
 
 struct tCDOImmediateTapSettings : tSettingsBlock<tCDOImmediateTapSettings> {
-    u32 fifoSupervisorId = kNoPrimitiveID;  // carried, the supervisor needs neither this nor the next
+    u32 fifoSupervisorId = kNoPrimitiveID;  // read by nobody, like the next, but part of stored tasks
     u32 fifoSize = 0;
     tCDIOSampleMode sampleMode = tCDIOSampleMode::kNotSet;
     u32 totalSamples = 0;

@@ -72,7 +72,8 @@ void tCDIODeviceExpert::checkTimedLines(tStatus2& status) {
     }
 }
 
-// Programmed I/O is the one mechanism without a buffer. What the user has said of either decides the other.
+// Programmed I/O is the one mechanism without a buffer. So if the user has set only the mechanism or only the
+// buffer's size, that decides the other.
 void tCDIODeviceExpert::chooseMechanism(tStatus2& status) {
     const tDirection& direction = getDirection();
     tSharedValue<i32>& mechanism = getTransfer().mechanism;
@@ -159,7 +160,7 @@ void tCDIODeviceExpert::checkOnboardOnly(tStatus2& status) {
 
 // ---- Waiting
 
-// There is a choice of how to wait only with a buffer.
+// The user can choose how reads and writes wait, but only if there is a buffer.
 void tCDIODeviceExpert::resolveWaitMode(tStatus2& status) {
     tDirection& direction = getDirection();
     tCDIOStream& stream = node_->stream;

@@ -264,11 +264,11 @@ bool tCDIOOutputStreamSettingsBuilder::isResident(tStatus2& status) const {
     return isWanted;
 }
 
-// For a continuous output that stays on the board the buffer moves once. A finite one moves all its samples,
-// whatever the size of the buffer: the FIFO puts out what it is given.
+// For a continuous output from the board's memory alone, DMA moves the buffer once. For a finite one it moves
+// all samples of the run, even if these are several rounds of the buffer.
 void tCDIOOutputStreamSettingsBuilder::completeDMAPath(nKvBufD100::tDMAConfigParamBlock& configuration,
                                                        tStatus2& status) {
-    constexpr u32 kDMAOutputAttribute = 0x10004, kDMAOutputAttributeValue = 0x1000F;  // a channel keeps it
+    constexpr u32 kDMAOutputAttribute = 0x10004, kDMAOutputAttributeValue = 0x1000F;  // no effect
     const tCDIOStream& plan = getPlan();
     const u32 onboardOnly = getTransfer().onboardOnly.value;
     const bool movesOnce = onboardOnly != 0 && !plan.isFinite();

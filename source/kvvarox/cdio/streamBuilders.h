@@ -28,7 +28,8 @@ struct tCDOParts {
 };
 // clang-format on
 
-// What both directions do alike. Every compile writes all fields that any compile writes.
+// What both directions do alike. Every compile writes the same fields, so none keeps a value from an earlier
+// compile.
 template <class Parts>
 class tCDIOStreamSettingsBuilder : public nKvDigX100::iDigStreamBuilder,
                                    public nKvExpert200::iControlProviderExpert {
@@ -107,8 +108,8 @@ class tCDIOOutputStreamSettingsBuilder final : public tCDIOStreamSettingsBuilder
     void completeInterruptPath(tStatus2& status) override;
     void completeImmediatePath() override;
     void publish(u32 streamID, tStatus2& status) override;
-    // Whether a continuous output repeats its samples from the FIFO alone;
-    // kStatusOnboardOnlyNeedsRegeneration where the board cannot.
+    // Whether the user wants a continuous output to repeat its samples from the FIFO alone. A board that
+    // cannot do that gives kStatusOnboardOnlyNeedsRegeneration.
     bool isResident(tStatus2& status) const;
 
     nKvDigX100::tOnDemandInput readBack_;

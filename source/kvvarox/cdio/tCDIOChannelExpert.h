@@ -12,8 +12,8 @@ class tCDIOChannelExpert : public tDigChannelExpert {
                     const tName& name, const nKvExpert200::tPhysicalChannelConfiguration& physicalChannel,
                     tStatus2& status) override;
     void compile(tStatus2& status) override;
-    // Adds the attributes of its direction to what the channels before it have said, and names in
-    // `differences` those in which it differs from them. False when there is one.
+    // Compares this channel's attributes with what the channels before it have chosen, and adds its own
+    // choices. Answers false when it contradicts them; `differences` then names the attributes.
     bool agreeOn(tCDIOTransfer& transfer, tReport& differences) const;
     void setCoercedAndMarkVerified(tStatus2& status) override;
 
@@ -39,7 +39,8 @@ class tCDIOChannelExpert : public tDigChannelExpert {
         {&input_.mechanism, &input_.condition, &output_.mechanism, &output_.condition, &onboardOnly_}};
 };
 
-// The channels share one stream, so they must agree on its transfer: kStatusChannelsDisagree.
+// The channels share one stream. If they do not agree on its transfer, the compile gives
+// kStatusChannelsDisagree.
 class tCDIOChannelGroup : public nKvDigX100::tChannelGroup {
   public:
     void compile(tStatus2& status) override;

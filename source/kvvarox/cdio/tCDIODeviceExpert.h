@@ -66,7 +66,7 @@ class tCDIODeviceExpert : public tVaroDigDeviceExpert,
         tAttribute<i32> bufferMode{row.bufferMode};  // whether an input overwrites, an output regenerates
         tAttribute<i32> waitMode{row.waitMode};
         tAttribute<f64> sleepTime{row.sleepTime};
-        tAttribute<u32> transferGranule{row.transferGranule};  // counts as timing
+        tAttribute<u32> transferGranule{row.transferGranule};  // belongs to the timing attributes
     };
 
     void createRoutes(tStatus2& status);

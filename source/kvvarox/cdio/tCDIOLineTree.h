@@ -22,19 +22,20 @@ struct tCDIOStream {
     u32 transferGranule = 0;  // 0: none
     i32 waitMode = kWaitYield;
     f64 sleepTime = 0;        // seconds
-    bool overwrites = false;  // an input
+    bool overwrites = false;  // an input whose new samples may overwrite unread ones
     bool regenerates = false;
-    bool fitsFIFO = false;  // a finite output that does not regenerate, as a whole
+    bool fitsFIFO = false;  // all samples of a finite output without regeneration fit into the FIFO
 
     bool isFinite() const { return acquisitionType == kFinite; }
 };
 
 enum class tCDIOStreamKind { kOnDemand, kTimedInput, kTimedOutput };
 
-// Channel group and device expert write it in each compile; channels and builders read it.
+// What the experts of a digital task share. In each compile the channel group and the device expert write it,
+// and the channels and the stream builders read it.
 class tCDIODeviceNode : public nKvDigX100::tDeviceNode {
   public:
-    tCDIOStreamKind streamKind = tCDIOStreamKind::kOnDemand;            // of the stream builder in place
+    tCDIOStreamKind streamKind = tCDIOStreamKind::kOnDemand;            // the task's present kind of stream
     std::array<tCDIOTransfer, 2> transfers{{{{kDMA}, {kFIFONotEmpty}},  // by tDigChannelType
                                             {{kDMA}, {kRequestWholeFIFO}}}};
     tCDIOStream stream;

@@ -11,7 +11,7 @@ class iAIDataPath {
 
     virtual ~iAIDataPath() = default;
 
-    // The DMA channel that empties the FIFO.
+    // Chooses the DMA channel that empties the FIFO.
     virtual void selectDMAChannel(u32 channel, nKvDiag100::tStatus2& status) = 0;
     // Returns when the last conversion of a record has reached the FIFO; after some milliseconds in any case.
     void awaitLastConversion() { awaitConversion(10'000); }
@@ -19,7 +19,7 @@ class iAIDataPath {
     void awaitPresentScan() { awaitConversion(20); }
 
   private:
-    virtual void awaitConversion(u32 microseconds) = 0;  // at most so long
+    virtual void awaitConversion(u32 microseconds) = 0;  // waits no longer than this
 };
 
 }  // namespace nSylP100

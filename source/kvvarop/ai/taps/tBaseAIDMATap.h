@@ -9,8 +9,8 @@
 
 namespace nSylP100 {
 
-// DMA empties the FIFO into the framework's buffer; the tap opens the way, watches the run and reports its
-// end when the FIFO has run empty.
+// DMA moves the samples from the FIFO into the framework's buffer. The tap connects the FIFO with the DMA
+// channel, watches the run, and reports its end when the FIFO has run empty.
 class tBaseAIDMATap final : public tBaseAIRunTap,
                             private tSingleActionOnceSignallableThread,
                             private nKvBufR100::iLossWatcher {

@@ -26,8 +26,10 @@ class tBaseAIImmediateDMATap final : public tBaseAIRunTap, private iBusInterrupt
 
     // How the board hands its samples to the channel.
     struct tPort {
-        bool isWordWide = false;   // two samples at a time
-        bool usesMarkers = false;  // the reader goes by marks in the ring, and nothing holds the channel back
+        bool isWordWide = false;  // two samples at a time
+        // The reader finds new scans by marks in the ring, not by the channel's address, and the channel does
+        // not stop before unread scans.
+        bool usesMarkers = false;
     };
 
     tBaseAIImmediateDMATap(const nKvBroker100::tGUID& device, const tDeviceWindows& windows, tPort port,
@@ -100,11 +102,11 @@ class tBaseAIImmediateDMATap final : public tBaseAIRunTap, private iBusInterrupt
     tScanRing ring_;
     u32 samplesPerScan_ = 0;
     u32 readPosition_ = 0;  // the oldest scan that has not been read
-    u64 scansPassed_ = 0;   // the scans of the run before that one
+    u64 scansPassed_ = 0;   // so many scans of the run came before that one
     std::atomic<bool> isFirstRead_ = true;
     tDeadline deadline_;
 
-    std::mutex endMutex_;                     // a cancel comes at any time
+    std::mutex endMutex_;                     // guards the end of a run: a cancel may come from any thread
     std::atomic<bool> isRecordOver_ = false;  // ended without a loss; its last scans may be on their way
 
     u32 interrupt_ = 0;  // handle, 0: not attached

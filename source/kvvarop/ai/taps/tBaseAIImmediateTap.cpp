@@ -227,7 +227,7 @@ u32 tBaseAIImmediateTap::awaitScans(u16*& destination, u32 scans, tStatus2& stat
 // Answers whether a cancel ends the read. When scans are missing because the run has ended, the status says
 // so.
 bool tBaseAIImmediateTap::endsCancelled(bool isShort, tStatus2& status) const {
-    if (!isCancelled_)  // asked once, because the cancel may come right behind
+    if (!isCancelled_)  // read only once, because a cancel may come at any moment
         return false;
     if (isShort && !engine_.isRunning())
         nSylRLP100::raiseWithDevice(status, kStatusRunHasEnded, device_);

@@ -22,11 +22,13 @@ class tBaseAIImmediateTap final : public tBaseAITap,
         bool isPrimed = false;    // every read starts the timing engine first
         bool isCounted = false;   // a read that leaves samples behind is late
         bool isDraining = false;  // a read goes on while there are samples, and the newest scan stays
-        bool isSkipping = false;  // samples around each scan are dropped; not in plain reads
+        bool isSkipping = false;  // samples around each scan are dropped; only with one of the three above
         bool backlogIsWarning = false;
         u32 backlogGraceReads = 100;  // one more read than this after arm is never late
         tWaiterMode waiterMode = tWaiterMode::kPoll;
-        u32 skipBeforeFirst = 0;  // samples dropped for each one of the first scan after arm
+        // So many samples are dropped for each sample of a scan, before and after it. `First` is the first
+        // scan after arm.
+        u32 skipBeforeFirst = 0;
         u32 skipBeforeLater = 0;
         u32 skipAfterFirst = 0;
         u32 skipAfterLater = 0;
@@ -44,7 +46,7 @@ class tBaseAIImmediateTap final : public tBaseAITap,
     bool isFirstRead() const { return scansRead_ == 0; }  // no scan has been read since arm
     void cancel();                                        // ends a read, from any thread
 
-    // The task has ended the run.
+    // To be called when the task ends the run.
     void stop(nKvDiag100::tStatus2& status);
     void setDoneEventSink(nKvRt110::iSoftwareActionStreamWritable* sink) { eventSink_ = sink; }
 
@@ -84,19 +86,19 @@ class tBaseAIImmediateTap final : public tBaseAITap,
     tBaseAIDeviceFIFO& fifo_;
     const u32 scanCountOffset_;
     const u32 lagWindow_;     // samples that may wait in the FIFO for others to fill a word
-    const tLossWatch watch_;  // no interrupt takes the latches away from this tap
+    const tLossWatch watch_;  // needs no notes: this tap has no interrupt handler that clears the latches
     nKvRt110::iSoftwareActionStreamWritable* eventSink_ = nullptr;
 
     tDeadline deadline_;
-    std::mutex waiterMutex_;  // a cancel comes at any time
+    std::mutex waiterMutex_;  // guards `waiter_`: a cancel may come from any thread
     std::unique_ptr<iWaiter> waiter_;
     std::atomic<bool> isCancelled_ = false;
     std::atomic<bool> hasRecordEnded_ = false;
 
-    std::vector<u32> scanTable_;  // samples in each scan, taken in turn
-    u64 samplesPerRound_ = 0;     // of the whole table
+    std::vector<u32> scanTable_;  // the samples in each scan; after the last entry comes the first again
+    u64 samplesPerRound_ = 0;     // the sum of the table
     u32 largestScan_ = 0;
-    u32 scansAtOnce_ = 1;  // between two looks for a loss or a cancel
+    u32 scansAtOnce_ = 1;  // so many are read between two looks for a loss or a cancel
     std::size_t scanIndex_ = 0;
     struct tSkip {
         u32 before = 0, after = 0;  // dropped for each sample of the scan
@@ -115,7 +117,7 @@ class tBaseAIImmediateTap final : public tBaseAITap,
     std::atomic<u32> scansRead_ = 0;
     u32 countedReads_ = 0;
     bool isFirstScan_ = true;
-    bool isScanStarted_ = false;  // by a read that did not get it
+    bool isScanStarted_ = false;  // a read has started a scan, and its time was over before the scan came
     bool isComplete_ = false;
 };
 

@@ -5,7 +5,7 @@
 
 namespace nSylP100 {
 
-// Moves the samples itself: blocks at each data interrupt, what is left when the record has ended.
+// This tap moves the samples itself: a block at each data interrupt, and the rest when the record has ended.
 class tBaseAIInterruptTap final : public tBaseAIRunTap, private tBaseAIDeviceFIFO::iAIFIFOObserver {
   public:
     static constexpr std::string_view kUnit = "tBaseAIInterruptTap";

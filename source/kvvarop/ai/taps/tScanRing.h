@@ -12,7 +12,7 @@ class tScanRing {
   public:
     struct tHeader {
         u32 hasEnded = 1;
-        i32 endCode = 0;  // why
+        i32 endCode = 0;  // the status code with which the run has ended
         u32 newestOnly = 0;
         u32 waitsForInterrupt = 0;
         u32 yields = 0;

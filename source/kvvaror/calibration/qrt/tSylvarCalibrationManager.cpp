@@ -27,6 +27,7 @@ void tSylvarCalibrationManager::calibrate(std::optional<f64> referenceVolts, tSt
 // The temperature is stored as its sensor gives it. Only 0 is stored as 1, because 0 stands for "never".
 void tSylvarCalibrationManager::writeCircumstances(bool, tStatus2& status) {
     using namespace nSylRLP100::nProductID;
+    // The PXI-R745 is missing on purpose: it gets no mark.
     constexpr u32 kMarkedProducts[] = {kPCI_R740, kPCI_R741, kPCI_R745, kPCI_R750, kPXI_R750};
     constexpr struct {
         u32 address;
