@@ -1,5 +1,7 @@
 #include "simulation/tModelRecord.h"
 
+#include <algorithm>
+
 namespace nSimulation {
 
 const tModelRecord& getModel(tModel model) {
@@ -7,7 +9,7 @@ const tModelRecord& getModel(tModel model) {
     using enum tVariant;
     constexpr u32 kMi = 1 << 20;
     // clang-format off
-    static constexpr tModelRecord kModels[] = {  // in the order of tModel
+    static constexpr tModelRecord kModels[] = {
         //                        input                       output             port        trigger
         // model variant          n  bits ticks lag FIFO      n  bits FIFO       n  FIFO     bits
         {kR740, kLegacy,          4, 12,  4,    3,  4096,     2, 16,  2048,      8, 0,       8 },
@@ -23,7 +25,7 @@ const tModelRecord& getModel(tModel model) {
         {kR754, kTarsel,          4, 16,  5,    0,  8191,     2, 16,  8191,      8, 2047,    10},
     };
     // clang-format on
-    return kModels[static_cast<u32>(model)];
+    return *std::ranges::find(kModels, model, &tModelRecord::model);
 }
 
 }  // namespace nSimulation

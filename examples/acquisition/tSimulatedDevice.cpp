@@ -110,6 +110,8 @@ std::span<const nSylRLP100::tBoardDescriptor* const> getSimulatedBoards() {
         std::ranges::transform(kSimulations, found.begin(), [&](const tSimulation& simulation) {
             return nSylRLP100::findBoardDescriptor(simulation.productID, status);
         });
+        if (status.code < 0)
+            throw std::logic_error("a simulated board has no descriptor");
         return found;
     }();
     return boards;

@@ -15,7 +15,7 @@ constexpr u32 kTimeout = 5000;
 
 // The whole chain, in virtual time.
 struct tChain : tStatusHolder {
-    tChain(u32 board, const tRequest& request) : device(*getSimulatedBoards()[board], status) {
+    tChain(std::string_view model, const tRequest& request) : device(findSimulatedBoard(model), status) {
         acquisition.emplace(device.getDescriptor(), device.getGUID(), request, status);
         acquisition->commit(status);
     }
@@ -43,12 +43,12 @@ struct tChain : tStatusHolder {
     u64 next = 0;
 };
 
-class Acquisition : public testing::TestWithParam<std::tuple<u32, tTransfer>> {
+class Acquisition : public testing::TestWithParam<std::tuple<const char*, tTransfer>> {
   protected:
     tRequest request{.channels = 4, .rate = 10'000, .scans = 1000, .transfer = std::get<1>(GetParam())};
 };
 INSTANTIATE_TEST_SUITE_P(, Acquisition,
-                         testing::Combine(testing::Values(0, 1),
+                         testing::Combine(testing::Values("R754", "R784"),
                                           testing::Values(tTransfer::kDMA, tTransfer::kInterrupt)));
 
 TEST_P(Acquisition, AMillionScansComeWhole) {

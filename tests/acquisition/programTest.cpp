@@ -130,7 +130,8 @@ TEST_F(Acquire, WritesToItsOutputTheSamplesAlone) {
 }
 
 TEST_F(Acquire, WorksOnEveryBoardEitherWay) {
-    ASSERT_EQ(getSimulatedBoards().size(), 18u);
+    ASSERT_EQ(getSimulatedBoards().size(), nSylRLP100::getBoardDescriptors().size())
+        << "tSimulatedDevice.cpp lists the boards that have a simulation";
     for (const nSylRLP100::tBoardDescriptor* const board : getSimulatedBoards()) {
         const auto expectRecord = [&](const std::string& options, u32 channels) {
             const std::string arguments = "--raw --csv - --board " + std::string(board->name) + options;

@@ -77,7 +77,7 @@ TEST(Readme, HasARowForEachModelAsItsDescriptorTellsIt) {
     readme << std::ifstream(README).rdbuf();
     for (const auto& [name, model] : models) {
         const std::string row = "| " + name + " | " + model.buses + " | " + model.functions + " |\n";
-        EXPECT_NE(readme.str().find(row), std::string::npos) << row;
+        EXPECT_NE(readme.str().find(row), std::string::npos) << "the README needs this row:\n" << row;
     }
 }
 

@@ -65,12 +65,15 @@ constexpr tFacts kFacts[] = {
 }  // namespace
 
 TEST(boardDescriptor, everyModelHasWhatItIsSoldWith) {
-    ASSERT_EQ(std::size(kFacts), kBoardDescriptorCount);
-    for (u32 row = 0; row < kBoardDescriptorCount; ++row) {
-        const tFacts& facts = kFacts[row];
-        const tBoardDescriptor& board = getBoardDescriptors()[row];
-        SCOPED_TRACE(facts.name);
-        EXPECT_EQ(board.name, facts.name);
+    EXPECT_EQ(getBoardDescriptors().size(), std::size(kFacts));
+    for (const tBoardDescriptor& board : getBoardDescriptors()) {
+        SCOPED_TRACE(board.name);
+        const auto* const row = std::ranges::find(kFacts, board.name, &tFacts::name);
+        if (row == std::end(kFacts)) {
+            ADD_FAILURE() << "give this board a row in kFacts";
+            continue;
+        }
+        const tFacts& facts = *row;
         EXPECT_EQ(board.generationTag, facts.generation);
         EXPECT_EQ(board.variantTag, facts.variant);
 
@@ -216,7 +219,7 @@ TEST(counterDevices, everyProductBelongsToOneRecord) {
     std::set<u32> ids;
     for (u32 row = 0; row < kCounterDeviceCount; ++row) {
         const tCounterDeviceDescriptor& device = getCounterDeviceDescriptors()[row];
-        EXPECT_EQ(device.productIDs.size(), kCounts[row]) << device.name;
+        EXPECT_EQ(device.productIDs.size(), kCounts[row]) << device.name << ": a new board counts here too";
         for (u32 id : device.productIDs) {
             tStatus2 status;
             EXPECT_TRUE(ids.insert(id).second) << device.name;
@@ -227,7 +230,7 @@ TEST(counterDevices, everyProductBelongsToOneRecord) {
         tStatus2 status;
         const tCounterDeviceDescriptor* device = findCounterDeviceDescriptor(board.productID, status);
         if (board.generationTag == kTarsel) {
-            ASSERT_NE(device, nullptr);
+            ASSERT_NE(device, nullptr) << "boards/counterDevices.cpp lacks " << board.name;
             EXPECT_EQ(device->name, board.name == "PCI-R784" ? "TarselSylvarIsolated37Pin" : "TarselSylvar");
             EXPECT_EQ(device->filterLineManagerName, "nSylX100::tTarselLineFilterExpert");
         } else {

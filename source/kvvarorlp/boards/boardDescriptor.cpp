@@ -92,8 +92,7 @@ constexpr tBoardDescriptor makeTarsel(std::string_view name, u32 productID, cons
     return board;
 }
 
-// The per-model defaults of the experts stand in the same order.
-constexpr std::array<tBoardDescriptor, kBoardDescriptorCount> kBoards{
+constexpr tBoardDescriptor kBoards[]{
     makeQRT("PCI-R740", nProductID::kPCI_R740, kR740, kQRTPCI),
     makeQRT("PCI-R741", nProductID::kPCI_R741, kR741, kQRTPCI),
     makeQRT("PCI-R745", nProductID::kPCI_R745, kR745, kQRTPCI),
@@ -118,7 +117,7 @@ constexpr std::array<tBoardDescriptor, kBoardDescriptorCount> kBoards{
 
 }  // namespace
 
-std::span<const tBoardDescriptor, kBoardDescriptorCount> getBoardDescriptors() {
+std::span<const tBoardDescriptor> getBoardDescriptors() {
     return kBoards;
 }
 
@@ -126,8 +125,8 @@ const tBoardDescriptor* findBoardDescriptor(u32 productID, tStatus2& status) {
     if (status.code < 0)
         return nullptr;
     const auto found = std::ranges::find(kBoards, productID, &tBoardDescriptor::productID);
-    if (found != kBoards.end())
-        return &*found;
+    if (found != std::end(kBoards))
+        return found;
     raise(status, kStatusProductNotSupported, {"tBoardDescriptor"});
     return nullptr;
 }

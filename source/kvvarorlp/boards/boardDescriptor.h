@@ -575,12 +575,10 @@ struct tBoardDescriptor {
     bool hasPLL;                                          // for a reference clock
 };
 
-inline constexpr u32 kBoardDescriptorCount = 18;
-
 // Null with kStatusProductNotSupported when no model has the product ID.
 const tBoardDescriptor* findBoardDescriptor(u32 productID, nKvDiag100::tStatus2& status);
 // Null with an unchanged status when the device tree does not know the device.
 const tBoardDescriptor* findBoardDescriptorForDevice(u32 deviceTreeID, nKvDiag100::tStatus2& status);
-std::span<const tBoardDescriptor, kBoardDescriptorCount> getBoardDescriptors();
+std::span<const tBoardDescriptor> getBoardDescriptors();
 
 }  // namespace nSylRLP100

@@ -192,7 +192,8 @@ std::vector<tExpectation> listExpectations() {
 void expectAllAnswers(tQueryRig& rig) {
     const std::string_view model = rig.device.getDescriptor().name;
     for (const tExpectation& row : listExpectations())
-        EXPECT_EQ(rig.ask(row.id, row.channel), row.of(model)) << model << " " << std::hex << row.id;
+        EXPECT_EQ(rig.ask(row.id, row.channel), row.of(model))
+            << std::hex << row.id << ": name " << model << " in this row of the table, if it is new";
 }
 
 TEST(AttributeReflector, AnswersForEveryModelWithoutTouchingIt) {

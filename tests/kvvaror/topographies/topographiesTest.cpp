@@ -90,7 +90,7 @@ TEST(Topographies, HaveTheirSizesGroupsAndMasks) {
         {kPXIe, "nPXIeTarselSylvar::tTopography", 180, 58, 644, 0x40000011, {70, 15, 8, 2, 20}},
     };
     for (const tCase& each : cases) {
-        SCOPED_TRACE(each.className);
+        SCOPED_TRACE(std::string(each.className) + ": new routes and terminals change these numbers");
         const tRecordedBoard board(each.kind,
                                    {"AI", "TRIGBUS", "RTGSTARTRIG", "ao", "RTGThisIsNotATerminalSet"});
         ASSERT_NE(board.node, nullptr);

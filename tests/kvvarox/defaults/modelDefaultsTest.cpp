@@ -89,7 +89,7 @@ TEST(ModelDefaults, TheSettersOfAllModelsMakeTheirCalls) {
     for (const tBoardDescriptor& model : getBoardDescriptors()) {
         for (const auto* group :
              {findAIDefaultsGroup(model), findAODefaultsGroup(model), findCDIODefaultsGroup(model)}) {
-            ASSERT_NE(group, nullptr);
+            ASSERT_NE(group, nullptr) << "modelDefaults.cpp needs a row of " << model.name;
             for (const tDefaultsSetter& setter : {group->device, group->timing, group->channel}) {
                 setters += static_cast<bool>(setter);
                 const tDefaulted applied(setter);
@@ -99,7 +99,8 @@ TEST(ModelDefaults, TheSettersOfAllModelsMakeTheirCalls) {
             }
         }
     }
-    EXPECT_EQ(setters, 117);
+    const std::string_view advice = "a new model adds to these sums: enter them anew";
+    EXPECT_EQ(setters, 117) << advice;
 
     // Besides: two setters for the kinds of input, and three and two for the frequency output.
     using namespace nDefaults;
@@ -122,7 +123,7 @@ TEST(ModelDefaults, TheSettersOfAllModelsMakeTheirCalls) {
                                         {tKind::kChannelName, 140},
                                         {tKind::kStringList, 164}};
     for (const auto& [kind, count] : expected)
-        EXPECT_EQ(calls[kind], count) << static_cast<int>(kind);
+        EXPECT_EQ(calls[kind], count) << static_cast<int>(kind) << ": " << advice;
 }
 
 TEST(ModelDefaults, InputsAgreeWithTheBoardDescriptors) {

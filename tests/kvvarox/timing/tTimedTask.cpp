@@ -139,7 +139,8 @@ tPaperDevice::~tPaperDevice() {
     nKelm100::clearStores();
 }
 
-tOnBoard::tOnBoard(tModel model) : model(model), device(*nAcquisition::getSimulatedBoards()[model], status) {
+tOnBoard::tOnBoard(tModel model)
+    : model(model), device(nAcquisition::findSimulatedBoard(model == kR754 ? "R754" : "R784"), status) {
     board.setInput(0, 0.0);
     board.setInput(1, [this](u64 now) {
         scanTimes_.at(scanCount_) = now;

@@ -13,7 +13,9 @@ TEST(AIChannel, EveryModelReadsItsCodesAsVolts) {
         {"R762", 8192}, {"R763", 8192}, {"R773", 16384}, {"R784", 8192}, {"R754", 8192}};
     for (const tBoardDescriptor& model : nSylRLP100::getBoardDescriptors()) {
         SCOPED_TRACE(model.name);
-        const i16 code = twoAndAHalfVolts.at(model.name.substr(model.name.size() - 4));
+        const auto row = twoAndAHalfVolts.find(model.name.substr(model.name.size() - 4));
+        ASSERT_NE(row, twoAndAHalfVolts.end()) << "add the code of this model";
+        const i16 code = row->second;
         tDigitizerRig rig(model.name);
         tAIChannelExpert *first = rig.add(u"ai1"), *second = rig.add(u"ai0");
         ASSERT_EQ(rig.compile(), 0);
