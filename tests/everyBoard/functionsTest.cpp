@@ -4,6 +4,8 @@
 
 #include "everyBoard/tModelRig.h"
 #include "kvcondp/protocol.h"
+#include "kvrtp/identifiers.h"
+#include "kvrtp/resourcePools.h"
 #include "kvtaskp/calibration.h"
 
 namespace nTest {
@@ -17,7 +19,40 @@ INSTANTIATE_TEST_SUITE_P(, WithClockedLines,
 namespace {
 
 TEST(Models, AreAllInTheTable) {
-    EXPECT_EQ(std::size(kModels), nAcquisition::getSimulatedBoards().size());
+    for (const nSylRLP100::tBoardDescriptor* board : nAcquisition::getSimulatedBoards())
+        EXPECT_EQ(std::ranges::count(kModels, board->name, &tModelRow::name), 1)
+            << "tModelRig.h needs one row of " << board->name;
+}
+
+// Stored tasks and other modules know these names, so they never change.
+TEST_P(EveryModel, LendsItsResourcesByTheirNames) {
+    const struct {
+        bool isThere;
+        std::vector<std::string_view> names;
+    } groups[]{
+        {true,
+         {"AIADC", "AIDeviceFIFO", "AIDMATap", "AIImmediateTap", "AIImmediateDMATap", "AIInterruptTap",
+          "AIScanningFrontEnd", "AISubsystem", "AITimingController", "AIWFNSCPrimitive", "ImmedDigPrim",
+          "tEEPROM", "CalibrationPWM"}},
+        {model.hasComparator, {"AnalogTrigger"}},
+        {model.outputs != 0, {"AODAC", "AOTiming"}},
+        {model.hasClockedLines,
+         {"CDIFIFO", "CDIDMATap", "CDIInterruptTap", "CDIImmediateTap", "CDOFIFO", "CDODMATap",
+          "CDOInterruptTap", "CDOImmediateTap", "ImmedDigWriteRedirector"}},
+        {!model.isNewer,
+         {"QRTCounter0", "QRTCounter1", "QRTFREQOUT", "AIRefVoltageController", "AORefVoltageController"}},
+        {model.isNewer, {"nKvVctR100::tVCTCounterResource", "FREQ OUT"}},
+    };
+    auto* const root = nKvRt100::tResourcePool::instance(status);
+    for (const auto& [isThere, names] : groups) {
+        for (const std::string_view name : names) {
+            const nKvRt100::tGeneralIdentifier identifier(device.getGUID(), name, 0);
+            root->reserveResource(identifier, nullptr, status);
+            if (status.code == 0)
+                root->releaseResource(identifier, nullptr, status);
+            EXPECT_EQ(takeCode(), isThere ? 0 : kStatusResourceGone) << name;
+        }
+    }
 }
 
 TEST_P(EveryModel, ReadsAllInputsInEachRangeAtItsFastestRate) {

@@ -2,6 +2,7 @@
 // the names.
 #include <gtest/gtest.h>
 
+#include "kelm/kelm.h"
 #include "kvtaskp/attributeNames.h"
 #include "support/items.h"
 
@@ -130,6 +131,18 @@ TEST(Numbers, OfReportItemsStay) {
         {kItemLowLimit, 179}, {kItemHighLimit, 180}, {kItemTimeout, 200}, {kItemMaximumPostTriggerSamples, 205},
         {kItemCurrentValue, 227}, {kItemOnboardSamples, 263},
     });
+}
+
+TEST(Numbers, OfStoreEntriesStay) {
+    using namespace nKelm100;
+    expectAll({
+        {kProductID, 0x58C00010}, {kIsSimulated, 0x58C00025}, {kAIMemoryBytes, 0x58C003E8}, {kAOMemoryBytes, 0x58C003E9},
+        {kSections, 0xEEC00020}, {kCalibrationData, 0xE2C00014}, {kConnectorNumber, 0x58C00021}, {kParentBoard, 0x20C0001E},
+        {kAccessory, 0x20C0001F}, {kSensorEnabled, 0x58C00015}, {kDeviceName, 0x44C00040}, {kChannelSupplier, 0x44C00041},
+        {kChannelMapper, 0x44C00042}, {kDevices, 0xEEC00043}, {kAccessoryEntries, 0xEEC00044},
+    });
+    EXPECT_EQ(kCalibrationSectionClass, (nKvBroker100::tGUID{{0xD516205E, 0x38032FE4, 0xEF8B5B11, 0x965D8728}}));
+    EXPECT_EQ(kSensorSectionClass, (nKvBroker100::tGUID{{0xF217FAF1, 0x3FD94D84, 0x0ACFE839, 0x83EEA0F3}}));
 }
 
 TEST(Numbers, OfAttributesStay) {

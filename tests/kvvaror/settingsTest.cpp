@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include "kvdigrp/immediateDigital.h"
+#include "kvroute2p/tRouteSupervisor.h"
 #include "kvvaror/settings/aiSettings.h"
 #include "kvvaror/settings/aoSettings.h"
 #include "kvvaror/settings/calibrationSettings.h"
@@ -70,6 +72,8 @@ class tFiller {
             value = "text " + std::to_string(++last_);
         else if constexpr (std::is_same_v<Value, tHostTimeAbsolute>)
             value.words = {++last_, ++last_, ++last_, ++last_};
+        else if constexpr (std::is_same_v<Value, tGUID>)
+            value = tGUID(std::array<u32, 4>{++last_, 2, 3, 4});
         else if constexpr (std::is_same_v<Value, nKvRt100::tGeneralIdentifier>)
             value = {tGUID(std::array<u32, 4>{++last_, 2, 3, 4}), "pool", ++last_};
         else
@@ -102,9 +106,35 @@ std::vector<u8> write(const iExternalizable& object) {
     return {writer.getBytes().begin(), writer.getBytes().end()};
 }
 
+template <class Value>
+std::uintptr_t getPlace(const Value& value) {
+    if constexpr (requires { value.member; })
+        return getPlace(value.member);
+    else
+        return reinterpret_cast<std::uintptr_t>(&value);
+}
+
+// The fields in the order in which they travel, each with its number in the struct.
 template <class Block>
-void check(const char* name, const char* freshStream) {
+std::vector<i64> listOrder() {
+    const Block block;
+    std::vector<std::uintptr_t> places;
+    Block::listFields(block)([&](const auto&... field) { (places.push_back(getPlace(field)), ...); });
+    std::vector<i64> order;
+    for (const std::uintptr_t place : places)
+        order.push_back(std::ranges::count_if(places, [=](std::uintptr_t other) { return other < place; }));
+    return order;
+}
+
+// Without `order` the fields travel as they are declared. Many have the same width and default, so only their
+// places tell that two have changed theirs.
+template <class Block>
+void check(const char* name, const char* freshStream, const std::vector<i64>& order = {}) {
     SCOPED_TRACE(name);
+    if (order.empty())
+        EXPECT_TRUE(std::ranges::is_sorted(listOrder<Block>()));
+    else
+        EXPECT_EQ(listOrder<Block>(), order);
     i32 code = 0;
     auto fresh = createByName<nKvRt100::iPrimitiveSettings>(name, &code);
     ASSERT_NE(fresh, nullptr) << code;
@@ -144,7 +174,7 @@ void check(const char* name, const char* freshStream) {
     }
 }
 
-#define CHECK_BLOCK(Block, freshStream) check<Block>("nSylR100::" #Block, freshStream)
+#define CHECK_BLOCK(Block, ...) check<Block>("nSylR100::" #Block, __VA_ARGS__)
 
 }  // namespace
 
@@ -162,7 +192,7 @@ TEST(settings, eachBlockTravelsAsItIsLaidOut) {
         tAITimingControllerSettings,
         "10:0 8:0 7:0 8:0*2 7:0 7:0 7:-1 7:0 8:0*3 8:1 7:0 7:-1*3 7:0 7:-1*3 7:0 7:-1 7:0 7:-1 8:0*2 7:0 "
         "8:1 8:0 7:0 7:-1*3 7:1 7:0 7:-1*3 8:0*6 - 8:0*2 ID 8:0 - 10:0 -");
-    CHECK_BLOCK(tAnalogTriggerSettings, "7:0*2 6:0*2 7:0 8:0 - ID -");
+    CHECK_BLOCK(tAnalogTriggerSettings, "7:0*2 6:0*2 7:0 8:0 - ID -", {0, 1, 2, 3, 5, 4, 6, 7});
 
     CHECK_BLOCK(tAO_DACSettings, "8:0*2 -");
     CHECK_BLOCK(tAO_DMAWriterSettings, "7:0 8:0 -*3 1: ID -");
@@ -175,9 +205,9 @@ TEST(settings, eachBlockTravelsAsItIsLaidOut) {
     CHECK_BLOCK(tCDIFIFOSettings, "7:0 8:1 ID -");
     CHECK_BLOCK(tCDOFIFOSettings, "7:0 8:1 ID -");
     CHECK_BLOCK(tCDIDMATapSettings, "ID -*2 7:0 ID -");
-    CHECK_BLOCK(tCDODMATapSettings, "ID -*2 7:0*3 ID -");
+    CHECK_BLOCK(tCDODMATapSettings, "ID -*2 7:0*3 ID -", {0, 1, 2, 3, 5, 6, 4});
     CHECK_BLOCK(tCDIInterruptTapSettings, "-*2 8:0 7:3 8:0*2 ID -");
-    CHECK_BLOCK(tCDOInterruptTapSettings, "-*2 8:0 7:3 8:0*3 ID -");
+    CHECK_BLOCK(tCDOInterruptTapSettings, "-*2 8:0 7:3 8:0*3 ID -", {0, 1, 2, 3, 4, 5, 7, 6});
     CHECK_BLOCK(tCDIImmediateTapSettings, "- 8:0 7:3 8:0*3 8:0*4 ID -");
     CHECK_BLOCK(tCDOImmediateTapSettings, "- 8:0 7:3 8:0*3 ID -");
 
@@ -189,6 +219,9 @@ TEST(settings, eachBlockTravelsAsItIsLaidOut) {
     CHECK_BLOCK(tTarselFREQOUTPrimitiveSettings, "- ID 8:0 6:1");
     CHECK_BLOCK(tChangeDetectionSettings, "-*3 ID 8:0*5 10:0 -");
     CHECK_BLOCK(tTarselLineFilterSettings, "- ID 8:0");
+
+    check<nKvDigR110::tImmedDigSettings>("nKvDigR110::tImmedDigSettings", "ID 8:0*7 -");
+    check<nKvRoute210::tRouteSettings>("nKvRoute210::tRouteSettings", "8:0*6 -");
 }
 
 TEST(settings, valuesThatTravelInAnOrderOfTheirOwn) {
