@@ -95,6 +95,7 @@ class tTimedBoard : public tBoard {
     u32 take(u32 channel, void* data, u32 bytes);
     void transfer();
     void transferInput();
+    void transferPoints();
     u64 getNextCall() const;
     bool isAwaitingLines() const;
     u64 getNextTransfer() const;
@@ -106,7 +107,8 @@ class tTimedBoard : public tBoard {
 
     std::vector<tDMAChannelBlock> blocks_;
     tDMAPace pace_{time_};
-    u64 transferredAt_ = 0;  // analog input
+    u64 transferredAt_ = 0;    // analog input
+    bool isCutShort_ = false;  // its last transfer, by the pace of the bus
     u64 stallEnd_ = tPlatformClock::kNever;
     u64 promise_ = 0;  // the last answer of `advance`, on the board's clock
     tOwnClock ownClock_{chance_};
@@ -185,7 +187,7 @@ void tTimedBoard<Parts>::runUntil(u64 end) {
         signals_.settle();
         if (isRingRunning() && !isStalled())
             transferInput();
-        if (!pace_.isExact())
+        if (!pace_.isExact(&tImperfections::burstPause))
             transfer();
         if (inputFIFO_.getCount() >= highest || outputs_.getSampleCount() < lowest ||
             correlatedIO_.getInputCount() > highestDigital || correlatedIO_.getOutputCount() < lowestDigital)
@@ -260,25 +262,33 @@ void tTimedBoard<Parts>::transfer() {
     }
 }
 
+// Once the FIFO has held its DMA level, everything in it goes, however long that takes.
 template <class Parts>
 void tTimedBoard<Parts>::transferInput() {
+    if (inputFIFO_.getSamplesToTransfer() != 0 && !isCutShort_)
+        return;
     if (isRingRunning()) {
-        if (inputFIFO_.getSamplesToTransfer() != 0)
-            return;
-        const auto put = [this](u32 bytes) {
-            return blocks_[*inputChannel_].put(inputFIFO_.getFirstSample()) ? bytes : 0;
-        };
-        while (!inputFIFO_.isEmpty()) {
-            const bool isBehind = inputFIFO_.getCount() > model_.inputs;  // then the bus catches up
-            if (pace_.move(*inputChannel_, sizeof(u16), isBehind ? nullptr : &tImperfections::pointDelay,
-                           put) == 0)
-                return;
-            inputFIFO_.dropFirstSample();
-        }
-    } else if (inputChannel_ && inputFIFO_.isDMAOn() && inputFIFO_.getSamplesToTransfer() == 0) {
+        transferPoints();
+        isCutShort_ = !inputFIFO_.isEmpty() && !pace_.isExact(&tImperfections::pointDelay);
+    } else if (inputChannel_ && inputFIFO_.isDMAOn()) {
         transferredAt_ = now_;
         inputFIFO_.transfer(
             [this](const void* data, u32 bytes) { return give(*inputChannel_, data, bytes); });
+        isCutShort_ = !inputFIFO_.isEmpty() && !pace_.isExact(&tImperfections::burstPause);
+    }
+}
+
+template <class Parts>
+void tTimedBoard<Parts>::transferPoints() {
+    const auto put = [this](u32 bytes) {
+        return blocks_[*inputChannel_].put(inputFIFO_.getFirstSample()) ? bytes : 0;
+    };
+    while (!inputFIFO_.isEmpty()) {
+        const bool isBehind = inputFIFO_.getCount() > model_.inputs;  // then the bus catches up
+        const auto pause = isBehind ? nullptr : &tImperfections::pointDelay;
+        if (pace_.move(*inputChannel_, sizeof(u16), pause, put) == 0)
+            return;
+        inputFIFO_.dropFirstSample();
     }
 }
 

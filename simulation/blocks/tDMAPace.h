@@ -17,7 +17,7 @@ class tDMAPace {
     // The limit of the time between two bursts; null: there is none.
     using tPause = u64 tImperfections::*;
 
-    bool isExact(tPause pause = &tImperfections::burstPause) const {
+    bool isExact(tPause pause) const {
         return (pause == nullptr || time_.chance.isExact(pause)) &&
                time_.chance.isExact(&tImperfections::burstBytes) &&
                time_.chance.isExact(&tImperfections::outage);

@@ -62,6 +62,7 @@ u64 findLongestWait(const tImperfections& limits, u32& largestBurst) {
     rig.setScanList({0, 1, 2, 3});
     rig.board->setRamp(true);
     rig.write8(0x268, 1);
+    rig.write32(0x444, 2);  // DMA begins with a whole scan
     rig.arm({.scans = kScans, .interval = 2000, .first = 2000});
     rig.start();
     u64 longest = 0, wait = 0;
@@ -87,6 +88,7 @@ TEST(imperfections, samplesWaitInTheFIFOForTheNextBurst) {
     };
     for (const tCase& c : {tCase{{}, 0, 0, 8},
                            {{.burstPause = 50 * kMicrosecond}, 25 * kMicrosecond, 50 * kMicrosecond, 8},
+                           {{.burstBytes = 4, .burstPause = 5 * kMicrosecond}, 0, 10 * kMicrosecond, 4},
                            {{.outage = 4 * kMillisecond}, kMillisecond, 4 * kMillisecond, 320},
                            {{.burstBytes = 64, .outage = 4 * kMillisecond}, 0, 8 * kMillisecond, 64}}) {
         u32 largestBurst = 0;
