@@ -177,8 +177,8 @@ u32 tDMATransferCoordinator::findRoom(u32 bytes) {
         return transfer_.isRestDropped ? offered : 0;
     const u64 left = transfer_.total != 0 ? transfer_.total - moved_ : offered;
     const u32 wanted = static_cast<u32>(std::min<u64>(offered, left));
-    const u32 rest = static_cast<u32>(std::min(transfer_.total % kLargestBlock, left - wanted));
-    const u32 needed = wanted + rest;
+    const u32 rest = static_cast<u32>(transfer_.total % kLargestBlock);
+    const u32 needed = static_cast<u32>(std::min<u64>(wanted + rest, left));
     const u32 room = buffer_->getRoomFor(needed);
     if (room < needed) {
         const u32 free = room - std::min(room, rest);

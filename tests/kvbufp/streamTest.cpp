@@ -166,6 +166,18 @@ TEST_F(Stream, TheEndOfARecordIsToldOnceAlsoWhenItsRestHasNoRoom) {
     }
 }
 
+// The record's last 20 bytes fill no block of a FIFO. They keep their room also when DMA could have them now,
+// because what it has taken may still be on its way.
+TEST_F(Stream, DMALeavesRoomForTheSamplesThatAreFetchedAtTheEnd) {
+    task.file(2, 100, 106);
+    task.commit();
+    task.start();
+    fifo.fill(106);
+    EXPECT_EQ(fifo.getLevel(), 16u);
+    EXPECT_EQ(task.readRamp(90, 0), 90u);
+    task.stop();
+}
+
 TEST_F(Stream, WhoeverEndsARunFirstEndsItAlone) {
     task.file(2, 100, 101);
     task.getCoordinator().setDeviceFIFOReadable(&fifo, task.status);
