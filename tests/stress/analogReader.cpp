@@ -177,13 +177,24 @@ class tAnalogReader final : public tReader {
     }
 
     // A read starts each of its scans, and the board makes records of two, or longer by a converter's lag.
+    // Not even a read that may not wait gives a scan from before its call.
     void readOnDemand() {
+        const u64 record = 1 + std::max(lag_, 1u);
         beginRun();
         connectInputs();
+        u32 left = 0;  // scans of a read that ran out of time; the next one waits for them too
         for (u32 reads = mishap_ == kAbort ? 1 : random_.spreadCount(1, 8); reads > 0; --reads) {
-            const i32 code = read(random_.spreadCount(1, 12), random_.oneIn(2) ? 60'000 : kWaitForever);
-            if (!(code == kStatusRunHasEnded && mayBeCancelled()) && !expect("the read", code))
+            const u32 samples = random_.spreadCount(1, 12);
+            const u32 timeout = random_.choose({0u, 1u, 60'000u, kWaitForever});
+            const u64 records = (countScans() + record - 1) / record;
+            codes_.clear();
+            const i32 code = read(samples, timeout);
+            compare(records * record, record);
+            const bool isOutOfTime = code == kStatusTimeout && mayTakeLonger(samples + left, timeout);
+            if (!(code == kStatusRunHasEnded && mayBeCancelled()) && !isOutOfTime &&
+                !expect("the read", code))
                 break;
+            left = isOutOfTime;
             meetRival();
             sleepFor(duration_ / 8);
         }
@@ -191,7 +202,12 @@ class tAnalogReader final : public tReader {
         const i32 code = take("stop", [&](tStatus2& s) { task_->stop(s); });
         if (!(code == kWarningStoppedEarly && scene_.isOlder() && mayBeCancelled()))
             expect("the stop", code);
-        compare(0, 1 + std::max(lag_, 1u));
+    }
+
+    bool mayTakeLonger(u32 scans, u32 timeout) const {
+        constexpr f64 kLeastTime = 100 * kMillisecond;  // which the driver gives itself for its own scans
+        const f64 time = timeout == 0 ? kLeastTime : f64{kMillisecond} * timeout;
+        return timeout <= 1 && (!scene_.isPunctual() || scans * scene_.getDelay() >= time);
     }
 
     void readSinglePoints() {
@@ -212,33 +228,48 @@ class tAnalogReader final : public tReader {
         expect("the other stop", otherStopCode_);
     }
 
-    // The scan is one from `next` on, and none older than the last that was whole when the read began.
+    // The scan is one from `next` on, and none older than the last that had begun when the read did.
     bool readNewest(u64& next) {
-        constexpr u64 kWholeAndBegun = 2;
-        const u64 newest = std::max(countSamples(), kWholeAndBegun) - kWholeAndBegun;
+        const u64 tooOld = 1 + countLatePoints();
+        const u64 newest = std::max(countSamples(), tooOld) - tooOld;
         codes_.clear();
         const i32 code = read(1, random_.oneIn(2) ? 60'000 : kWaitForever);
         if ((code == kStatusRunHasEnded && mayHaveEnded()) || !expect("the read", code))
             return false;
         const u64 first = isByDMA_ && scene_.hasStallBegun ? next : std::max(next, newest),
                   end = countSamples();
-        for (next = first; next < end && !beginsAt(next);)
+        for (next = first; next < end && countEqual(0, next) != getChannelCount();)
             ++next;
         countCompared(codes_.size());
         return check(next++ < end, "it is none of the scans from ", first, " up to ", end);
+    }
+
+    // A scan reaches memory sample by sample. One that takes longer than a period, or than the driver waits
+    // for it, leaves the reader an older one.
+    u64 countLatePoints() const {
+        constexpr f64 kConversion = 4 * kMicrosecond, kLongestWait = kMillisecond;
+        const f64 way =
+            kConversion + getChannelCount() * scene_.limits.pointDelay + 2.0 * scene_.limits.outage;
+        const f64 periods = way * rate_ / kSecond;
+        return !isByDMA_ || (periods < 1 && way < kLongestWait) ? 0 : 1 + static_cast<u64>(periods);
     }
 
     void connectInputs() {
         scans_ = 0;
         for (u32 channel = startSlope_ != 0 ? 1 : 0; channel < getChannelCount(); ++channel) {
             scene_.board.setInput(inputs_[channel].input,
-                                  [this, channel, counts = channel + 1 == getChannelCount(), salt = salt_,
-                                   voltsPerCode = inputs_[channel].voltsPerCode, scan = u64{0}](u64) mutable {
-                                      if (counts)
-                                          scans_.store(scan + 1, std::memory_order_relaxed);
-                                      return voltsPerCode * getCode(salt, channel, scan++);
+                                  [this, channel, isLast = channel + 1 == getChannelCount(), salt = salt_,
+                                   voltsPerCode = inputs_[channel].voltsPerCode](u64 time) {
+                                      if (isLast)
+                                          noteScan(time);
+                                      return voltsPerCode * getCode(salt, channel, time);
                                   });
         }
+    }
+    void noteScan(u64 time) {
+        if (scans_ < kMostScans)
+            times_[scans_] = time;
+        ++scans_;
     }
 
     void connect(tSurroundings& surroundings) override {
@@ -282,12 +313,15 @@ class tAnalogReader final : public tReader {
 
     // ---- Samples
 
-    i32 getCode(u64 salt, u32 channel, u64 scan) const {
-        return static_cast<i32>(static_cast<i64>(scramble(salt + scan * limits_.channels + channel)) >>
+    // No two moments look alike, nor do two channels.
+    i32 getCode(u64 salt, u32 channel, u64 time) const {
+        return static_cast<i32>(static_cast<i64>(scramble(salt + time * limits_.channels + channel)) >>
                                 (64 - bits_));
     }
     i32 getExpected(u32 channel, u64 scan) const override {
-        return channel == 0 && startSlope_ != 0 ? getStartCode() : getCode(salt_, channel, scan);
+        return scan >= std::min(scans_.load(), kMostScans) ? kNoScan
+               : channel == 0 && startSlope_ != 0          ? getStartCode()
+                                                           : getCode(salt_, channel, times_[scan]);
     }
     i32 getStartCode() const { return startSlope_ * (1 << bits_) / 8; }
     // The EEPROM keeps the volts of a code in single precision.
@@ -304,10 +338,11 @@ class tAnalogReader final : public tReader {
     }
     u32 getFrameSize() const override { return getChannelCount() * sizeof(i16); }
 
-    u64 countSamples() override {
+    u64 countScans() {
         scene_.board.getLine(tLines::kPFI, 0);  // brings the board to the present
-        return std::max<u64>(scans_, lag_) - lag_;
+        return scans_;
     }
+    u64 countSamples() override { return std::max<u64>(countScans(), lag_) - lag_; }
 
     // A record lies around the first edge that came after enough scans.
     u64 findFirst() override {
@@ -316,13 +351,16 @@ class tAnalogReader final : public tReader {
         const auto edge = std::ranges::find_if(references_, [&](u64 scans) { return scans >= preTrigger_; });
         return check(edge != references_.end(), "a record without its trigger") ? *edge - preTrigger_ : 0;
     }
-    bool beginsAt(u64 first) const {
-        for (std::size_t index = 0; index < codes_.size(); ++index) {
-            if (codes_[index] != getExpected(index % getChannelCount(), first + index / getChannelCount()))
-                return false;
+    // The scans that were read lie a period apart.
+    void checkClock(u64 first) override {
+        const u64 period = std::llround(kSecond / rate_);
+        for (u64 scan = first + 1, end = first + getDelivered(); isEven() && scan < end; ++scan) {
+            const u64 interval = times_[scan] - times_[scan - 1];
+            if (!check(interval == period, "scan ", scan, " comes after ", interval, " ns"))
+                return;
         }
-        return true;
     }
+    i32 getNoise() const override { return static_cast<i32>(scene_.limits.noise); }
 
     // ---- Losses
 
@@ -352,7 +390,7 @@ class tAnalogReader final : public tReader {
     u32 getChannelCount() const { return static_cast<u32>(inputs_.size()); }
 
     static constexpr f64 kAccessesForSample = 1;
-    static constexpr i32 kNoCode = 1 << 16;
+    static constexpr i32 kNoCode = 1 << 16, kNoScan = 1 << 17;
 
     const nAcquisition::tLimits limits_ = nAcquisition::getLimits(scene_.descriptor);
     const nSylRLP100::tAIFIFORecord& fifo_ = *scene_.descriptor.aiRecord->fifo;
@@ -367,8 +405,10 @@ class tAnalogReader final : public tReader {
     i32 condition_ = kFIFONotEmpty;  // of DMA
     bool isFIFOStuck_ = false;
 
-    std::atomic<u64> scans_ = 0;   // that have begun
-    std::vector<u64> references_;  // their number at each edge
+    static constexpr u64 kMostScans = 1 << 17;
+    std::atomic<u64> scans_ = 0;                               // that have begun
+    const std::unique_ptr<u64[]> times_{new u64[kMostScans]};  // of these scans
+    std::vector<u64> references_;                              // their number at each edge
 };
 
 }  // namespace

@@ -30,18 +30,21 @@ class tFrequencyUser final : public tTaskUser {
         if (!start())
             return;
         meetRival();
+        scene_.awaitStores();
         const u64 beforeFirst = tPlatformClock::now();
         takePulses();
         const u64 afterFirst = tPlatformClock::now();
         sleepFor(duration_);
         const u64 least = (tPlatformClock::now() - afterFirst) / period_;
         const u64 pulses = takePulses();
-        const u64 most = (tPlatformClock::now() - beforeFirst + period_ - 1) / period_;
+        const u64 gained = (tPlatformClock::now() - beforeFirst) * scene_.limits.clockError / 1'000'000;
+        const u64 most = (tPlatformClock::now() - beforeFirst + gained + period_ - 1) / period_;
         check(pulses <= most && (pulses >= least || mayBeCancelled()), pulses, " pulses, not ", least, " to ",
               most);
         countCompared(pulses);
         if (!succeeds("stop", [&](tStatus2& s) { task_->stop(s); }))
             return;
+        scene_.awaitStores();
         takePulses();
         sleepFor(3.0 * period_);
         check(takePulses() == 0, "pulses after the stop");

@@ -62,7 +62,8 @@ u32 tClockedUser::drawSinglePoints() {
     constexpr f64 kAccessesForClock = 30, kMostPolls = 3000;
     mode_ = kHardwareTimedSinglePoint;
     length_ = random_.spreadCount(1, kMostTurns);
-    const f64 period = std::max(scene_.round.duration / length_, 10 * kAccessesForClock * scene_.accessTime);
+    const f64 period =
+        std::max(scene_.round.duration / length_, 10 * kAccessesForClock * scene_.getMeanAccessTime());
     const u32 divisor = setDividedRate(kSecond / period);
     clockPin_ = startPin_ = pausePin_ = std::nullopt;
     waitMode_ = duration_ < kMostPolls * scene_.accessTime && random_.oneIn(2) ? kWaitPoll : kWaitBlocking;

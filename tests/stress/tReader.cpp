@@ -220,7 +220,8 @@ void tReader::compare(u64 first, u64 stride) {
 u32 tReader::countEqual(u64 sample, u64 number) const {
     const u32 channels = static_cast<u32>(channels_.size());
     u32 channel = 0;
-    while (channel < channels && codes_[sample * channels + channel] == getExpected(channel, number))
+    while (channel < channels &&
+           std::abs(codes_[sample * channels + channel] - getExpected(channel, number)) <= getNoise())
         ++channel;
     return channel;
 }
@@ -236,7 +237,7 @@ bool tReader::mayLose(i32 code) const {
             return (mishap_ == kBufferFault && hasMishapBegun_) ||
                    (isByDMA_ ? isTight || getHeldUp() >= getDepth() / 2 : !isByInterrupts || !keepsUp());
         case kStatusOverwritten:
-            return isDMAUnbuffered_ && rate_ * kAccessesForScan * scene_.accessTime > kSecond;
+            return isDMAUnbuffered_ && rate_ * kAccessesForScan * scene_.getMeanAccessTime() > kSecond;
         case kStatusSamplesRefused:
             return isByInterrupts && !overwrites_ && (isTight || (!isFinite() && !keepsUp()));
         case kStatusTooMuchAtOnce: return isByInterrupts && !keepsUp();
@@ -245,11 +246,13 @@ bool tReader::mayLose(i32 code) const {
     }
 }
 
-// The samples that come while DMA stands still.
+// The samples that come while DMA stands still, and those that are still in its chip.
 u64 tReader::getHeldUp() const {
-    return isByDMA_ && scene_.hasStallBegun
-               ? static_cast<u64>(rate_ * scene_.round.stall / kSecond) + kLongestBurst
-               : 0;
+    const f64 delay =
+        scene_.getDMADelay(rate_ * getFrameSize()) + (scene_.hasStallBegun ? scene_.round.stall : 0);
+    return isByDMA_ && delay != 0 ? static_cast<u64>(rate_ * delay / kSecond) + kLongestBurst
+           : isByDMA_             ? scene_.limits.bytesInChip / getFrameSize()
+                                  : 0;
 }
 
 void tReader::checkRecord(i32 stopCode) {
@@ -267,6 +270,7 @@ void tReader::checkRecord(i32 stopCode) {
     if (isRecordAtEnd_ && !check(delivered == 0 || isWhole, "a part of a record that was cut off"))
         return;
     compare(first);
+    checkClock(first);
     check(first + delivered <= end && (!isFinite() || delivered <= length_), "too many samples; only ", end,
           " were sound");
     for (const i32 code : {stopCode, otherStopCode_}) {

@@ -27,6 +27,8 @@ class tReader : public tClockedUser {
     virtual u64 getMostUnderWay() const = 0;
     virtual u64 getMostDroppedByStop() const { return 0; }
     virtual u64 findFirst() { return 0; }  // the number of the sample that was read first
+    virtual void checkClock(u64 /*first*/) {}
+    virtual i32 getNoise() const { return 0; }  // codes
     virtual i32 getOverrunCode() const = 0;
     // The board does, and then a stop is not early. What a full buffer has left in the FIFO, the read tells
     // of.
@@ -40,6 +42,7 @@ class tReader : public tClockedUser {
     i32 read(u32 samples, u32 timeout);
     i32 readWithOther(u32 samples, u32 timeout);
     void compare(u64 first, u64 stride = 1);
+    u32 countEqual(u64 sample, u64 number) const;
     void noteFault() { samplesAtFault_ = countSamples(); }
     u64 getHeldUp() const;
     u64 getDelivered() const { return codes_.size() / channels_.size(); }
@@ -66,7 +69,6 @@ class tReader : public tClockedUser {
     void make(tCall& call);
     u32 readStream(tCall& call, tStatus2& status);
     void keep(const tCall& call);
-    u32 countEqual(u64 sample, u64 number) const;
     void checkRecord(i32 stopCode);
 
     i32 endCode_ = 0;  // of the read that found the run ended

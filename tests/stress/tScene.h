@@ -66,7 +66,7 @@ struct tScene {
     // Nanoseconds for which a handler may have to wait, while the bus is not overloaded.
     f64 getDelay() const {
         constexpr f64 kLongestSequence = 200;  // accesses that keep the interrupts out
-        return (round.latency + (round.longestTurn + kLongestSequence) * accessTime) /
+        return (round.latency + limits.interruptDelay + getBusTime(round.longestTurn + kLongestSequence)) /
                (1 - std::min(getLoad(), kMostLoad));
     }
     // Whether interrupts surely serve a FIFO before so many samples have passed.
@@ -74,11 +74,38 @@ struct tScene {
         return isPunctual() && rate * getDelay() < samples * kSecond;
     }
     bool isPunctual() const { return !isRealTime() && getLoad() < kMostLoad; }
-    f64 getLoad() const { return round.accessRate * accessTime / kSecond; }
+    f64 getLoad() const {
+        constexpr f64 kForeignTurn = 10, kLeastForeignInterval = 20 * kMicrosecond;
+        const f64 foreignRate = limits.foreignInterval != 0 ? kForeignTurn / kLeastForeignInterval : 0;
+        return (round.accessRate / kSecond + foreignRate) * getMeanAccessTime();
+    }
+    // Of the times that a board draws, most are short: the mean is an eighth of the limit, and a long row of
+    // accesses keeps near it.
+    f64 getMeanAccessTime() const { return accessTime + limits.accessTime / 8.0; }
+    f64 getBusTime(f64 accesses) const {
+        return accesses * getMeanAccessTime() + 2 * std::sqrt(accesses) * limits.accessTime;
+    }
 
     static constexpr f64 kMostLoad = 0.5;
 
+    // Nanoseconds for which samples may wait for DMA, at so many bytes in a second. It is out for a while now
+    // and then, and catches up in bursts of half the limit on the average; a second if it can't.
+    f64 getDMADelay(f64 bytesPerSecond) const {
+        if (limits.burstBytes == 0)
+            return static_cast<f64>(std::max(limits.burstPause, limits.outage));
+        const f64 meanPause = limits.burstPause / 8.0 + limits.outage / 800.0;
+        const f64 load = bytesPerSecond * meanPause / kSecond / (limits.burstBytes / 2.0);
+        return load < kMostLoad ? (3.0 * limits.outage + 20.0 * limits.burstPause) / (1 - load) : kSecond;
+    }
+
+    // Until what a call has stored last has reached the board.
+    void awaitStores() const {
+        if (limits.storeDelay != 0)
+            sleepFor(static_cast<f64>(limits.storeDelay));
+    }
+
     const u32 accessTime;  // nanoseconds for each register
+    const nKvHostSim::tImperfections limits;
     tJournal& journal;
     const nSylRLP100::tBoardDescriptor& descriptor;
     nAcquisition::tSimulatedDevice& device;

@@ -1,5 +1,6 @@
 #include "stress/tStressedBoard.h"
 
+#include <cstdlib>
 #include <list>
 
 #include "kvhostp/iBus.h"
@@ -9,6 +10,8 @@
 
 namespace nStress {
 
+using nKvHostSim::tImperfections;
+
 namespace {
 
 // Each of the two newer boards comes as often as four of the older ones, which are much alike.
@@ -17,14 +20,51 @@ const nSylRLP100::tBoardDescriptor& chooseBoard(tRandom& random) {
     return *boards[random.below(random.oneIn(4) ? 2 : boards.size())];
 }
 
+// With STRESS_IMPERFECT one board in two is as bad as a real one, with its bus and its host, in some ways or
+// in all.
+tImperfections drawImperfections(tRandom& random, tJournal& journal) {
+    tImperfections limits;
+    static const bool isWanted = std::getenv("STRESS_IMPERFECT") != nullptr;
+    const u32 share = random.oneIn(2) || !isWanted ? 0 : 1 + random.below(10);  // of ten
+    limits.seed = random.next();
+    std::string text = "limits:";
+    const auto draw = [&](const char* name, auto tImperfections::* limit, f64 least, f64 most) {
+        if (random.below(10) >= share)
+            return;
+        limits.*limit = static_cast<u32>(random.spread(least, most));
+        text += join(' ', name, ' ', limits.*limit);
+        journal.count("boards", name);
+    };
+    draw("access", &tImperfections::accessTime, 200, 20 * kMicrosecond);
+    draw("store", &tImperfections::storeDelay, 100, 5 * kMicrosecond);
+    draw("interrupt", &tImperfections::interruptDelay, kMicrosecond, 10 * kMillisecond);
+    draw("foreign interrupt", &tImperfections::foreignInterval, 20 * kMicrosecond, 500 * kMicrosecond);
+    draw("burst", &tImperfections::burstBytes, 4, 4096);
+    draw("pause", &tImperfections::burstPause, 100, 50 * kMicrosecond);
+    draw("outage", &tImperfections::outage, 10 * kMicrosecond, 5 * kMillisecond);
+    draw("in chip", &tImperfections::bytesInChip, 4, 64);
+    draw("uncounted", &tImperfections::uncountedBytes, 4, 32);
+    draw("point", &tImperfections::pointDelay, 100, 50 * kMicrosecond);
+    draw("settling", &tImperfections::settlingTime, kMicrosecond, 4 * kMillisecond);
+    draw("programming", &tImperfections::programmingTime, kMicrosecond, 10 * kMillisecond);
+    draw("image", &tImperfections::imageBytes, 64, 4096);
+    draw("fast clock", &tImperfections::clockError, 1, 100);
+    draw("noise", &tImperfections::noise, 1, 4);
+    journal.note(text);
+    return limits;
+}
+
 }  // namespace
 
 tStressedBoard::tStressedBoard(u32 accessTime, tRandom random, tJournal& journal)
     : random_(random),
       device_(chooseBoard(random_), status_),
-      scene_{accessTime, journal, device_.getDescriptor(), device_, device_.getBoard()} {
+      scene_{accessTime, drawImperfections(random_, journal),
+             journal,    device_.getDescriptor(),
+             device_,    device_.getBoard()} {
     note(join(scene_.descriptor.name, ", ", accessTime, " ns for each access, starts with ", status_.code),
          status_.code != 0);
+    scene_.board.setImperfections(scene_.limits);
     journal.count("models", std::string(scene_.descriptor.name));
     allowLongInterrupts();
     makeUsers();

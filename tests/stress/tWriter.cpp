@@ -94,7 +94,6 @@ bool tWriter::fill() {
 bool tWriter::startFilled() {
     const i32 code = take("start", [&](tStatus2& s) { task_->start(s); });
     mayHaveCommitted_ = mayBeCancelled();
-    wasStalledAtStart_ = scene_.hasStallBegun;
     const bool isDry =
         code == kStatusFIFOUnderflow || code == kStatusNoSamplesToGenerate || code == kStatusSamplesRefused;
     return !(isDry && (mayBeCancelled() || mayFail(code))) && expect("start", code);
@@ -182,10 +181,11 @@ bool tWriter::isAllOnBoard() const {
            (isFinite() && length_ <= std::min(getReserve(), firstWrite_));
 }
 
-// DMA keeps the FIFO full, but for a stall before the start.
+// DMA keeps the FIFO at least half full while it moves anything.
 bool tWriter::isStalled() const {
-    return isByDMA_ && scene_.hasStallBegun &&
-           (wasStalledAtStart_ || rate_ * scene_.round.stall >= getDepth() / 2 * f64{kSecond});
+    const f64 delay =
+        scene_.getDMADelay(rate_ * getUpdateSize()) + (scene_.hasStallBegun ? scene_.round.stall : 0);
+    return isByDMA_ && !isAllOnBoard() && rate_ * delay >= getDepth() / 2 * f64{kSecond};
 }
 
 bool tWriter::mayFail(i32 code) const {

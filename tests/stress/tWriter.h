@@ -32,6 +32,7 @@ class tWriter : public tClockedUser {
     void configureBuffer(tTask& task, tStatus2& status) const;
     i32 write(u32 samples, u32 timeout);
     i32 writeWithOther(u32 samples);
+    u32 getUpdateSize() const { return isAnalog() ? static_cast<u32>(channels_.size() * sizeof(i16)) : 1; }
     bool hasBuffer() const { return !isOnDemand_ && isBuffered(); }
     u64 getShown() const { return codes_.size() / channels_.size(); }
 
@@ -65,7 +66,7 @@ class tWriter : public tClockedUser {
     std::optional<u64> warnedAt_;    // what he had written when he first heard that he was late
     bool isLazy_ = false;            // he may be late with his samples
     bool mayHaveCommitted_ = false;  // his last start or write, after a cancel
-    bool wasStalledAtStart_ = false, wasFaultBeforeStop_ = false;
+    bool wasFaultBeforeStop_ = false;
     bool hasEndedAlone_ = false;  // the last run
 };
 
