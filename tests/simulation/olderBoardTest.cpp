@@ -1,5 +1,7 @@
+#include <cstring>
 #include <numeric>
 
+#include "kvhostp/tMemBlockReferenceBase.h"
 #include "simulation/tStream.h"
 
 namespace nSimulation {
@@ -116,6 +118,29 @@ TEST(OlderBoard, TheRingOverflowsOrKeepsTheLastSamples) {
         rig.write32(0x208, 6);
         EXPECT_EQ(stream.endpoint.take<i16>(), expected);
     }
+}
+
+// The FIFO hands its samples over in pairs, and the bus moves them one by one.
+TEST(OlderBoard, ASinglePointReachesMemoryWholeBeforeTheNextIsThere) {
+    constexpr u32 kChannels = 4;
+    tOlderRig rig(tModel::kR773);
+    rig.board->setImperfections({.pointDelay = 10 * kMicrosecond});
+    tMemBlockReferenceBase memory;
+    memory.allocate(64, tMemBlockReferenceBase::kReachable, 8, nullptr);
+    const u32 address = memory.getPhysicalAddress(0);
+    const u32 link[] = {16, address + 32, address};
+    std::memcpy(memory.getPointer(), link, sizeof link);
+    const std::uintptr_t block = rig.map(1, 2) + 0x500;
+    volatileWrite32(block + 0x20, address);
+    volatileWrite32(block, 1);
+    rig.write8(0x09, 1);
+    rig.write32(0x90, 1);
+    for (u32 channel = 0; channel < kChannels; ++channel)
+        rig.appendInput(channel, 1);
+    rig.runRecord(1);
+    rig.time.advance(100 * kMicrosecond);
+    EXPECT_EQ(volatileRead32(block + 0x10), address + 32 + kChannels * sizeof(i16));
+    volatileWrite32(block, 4);
 }
 
 TEST(OlderBoard, TheOutputRingFetchesItsTotalAndRepeatsIt) {
