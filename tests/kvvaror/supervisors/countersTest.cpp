@@ -117,14 +117,16 @@ TEST(Counters, AHandlerMayDisarmAtOnceOnTheRealClock) {
     tDriverRig driver(describe(board.get(), productID));
     ASSERT_EQ(driver.start(), 0);
     for (u32 round = 0; round < 100; ++round) {
+        std::atomic<bool> isDisarmed = false;
         tHeldCounter held(round % 2);
         held.terminalCount.action = [&] {
             tStatus2 own;
             held.counter->disarm(own);
+            isDisarmed = true;
         };
         held.terminalCount.answer = 1;
         held.start({.loadA = 80});
-        while (held.terminalCount.primaries == 0)
+        while (!isDisarmed)
             tThreadUtility::sleep(1);
         held.counter->uncommit(held.status);
         const u32 count = held.counter->read(held.status);

@@ -56,12 +56,13 @@ class StoredCalibration : public testing::Test, public tStatusHolder {
 };
 
 TEST_F(StoredCalibration, EachInputAndRangeHasItsOwnPolynomial) {
+    constexpr f32 kSquarePart = 1e-9f;  // a bare literal may be more exact with the x87
     store(1, kOffset, 0.1f);
-    store(1, kSquare, 1e-9f);
+    store(1, kSquare, kSquarePart);
     const tNumbers first = input(u"ai0"), second = input(u"ai1");
     EXPECT_NEAR(first[0] + 16222 * first[1], 5.00007, 1e-5);
     EXPECT_NEAR(second[0] + 16222 * second[1], 5.10007, 1e-5);
-    EXPECT_EQ(second[2], 1e-9f * second[1]);
+    EXPECT_EQ(second[2], kSquarePart * second[1]);
     EXPECT_NEAR(input(u"ai1", nSylRLP100::k2V)[1] * 24333, 1.5, 1e-4);
     EXPECT_EQ(takeCode(), 0);
 
