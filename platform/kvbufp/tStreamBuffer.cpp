@@ -102,7 +102,7 @@ void tStreamBuffer::allocate(const tStreamRun& run, tStatus2& status) {
     if (run.aggregateSize == 0)
         return raise(status, kStatusInconsistent);
     const u64 size = getRingSize(run);
-    if (!std::in_range<std::size_t>(size))
+    if (!std::in_range<std::ptrdiff_t>(size))  // no object can be larger
         return raise(status, kStatusNoMemory);
     std::unique_ptr<u8[]> ring;  // its bytes are zeroed, so every page is in memory before samples come
     if (!tryAllocate(&status.code, [&] { ring = std::make_unique<u8[]>(size); }))
