@@ -217,8 +217,11 @@ void tClockedUser::planStop() {
                 static_cast<u64>(stopsEarly_ ? duration_ * random_.spread(0.1, 2) : getOverdueTime());
 }
 
+// Who waits for a small buffer looks at it once in a millisecond.
 f64 tClockedUser::getOverdueTime() const {
-    return 50 * (duration_ + scene_.getDelay()) + (scene_.isRealTime() ? 60 * kSecond : kSecond / 4);
+    const f64 looks = bufferSize_ != 0 ? length_ / bufferSize_ : 0;
+    return 50 * (duration_ + scene_.getDelay()) + 2 * kMillisecond * looks +
+           (scene_.isRealTime() ? 60 * kSecond : kSecond / 4);
 }
 
 bool tClockedUser::isStopDue() {

@@ -1,6 +1,5 @@
 #include "stress/tStressedBoard.h"
 
-#include <cstdlib>
 #include <list>
 
 #include "kvhostp/iBus.h"
@@ -20,12 +19,10 @@ const nSylRLP100::tBoardDescriptor& chooseBoard(tRandom& random) {
     return *boards[random.below(random.oneIn(4) ? 2 : boards.size())];
 }
 
-// With STRESS_IMPERFECT one board in two is as bad as a real one, with its bus and its host, in some ways or
-// in all.
+// One board in two is as bad as a real one, with its bus and its host, in some ways or in all.
 tImperfections drawImperfections(tRandom& random, tJournal& journal) {
     tImperfections limits;
-    static const bool isWanted = std::getenv("STRESS_IMPERFECT") != nullptr;
-    const u32 share = random.oneIn(2) || !isWanted ? 0 : 1 + random.below(10);  // of ten
+    const u32 share = random.oneIn(2) ? 0 : 1 + random.below(10);  // of ten
     limits.seed = random.next();
     std::string text = "limits:";
     const auto draw = [&](const char* name, auto tImperfections::* limit, f64 least, f64 most) {

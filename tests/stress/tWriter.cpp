@@ -90,13 +90,13 @@ bool tWriter::fill() {
            expect("the first write", write(firstWrite_, 0));
 }
 
-// A cancel takes the buffer's content with it, and interrupts begin to refill before the start.
+// Interrupts begin to refill before the start.
 bool tWriter::startFilled() {
     const i32 code = take("start", [&](tStatus2& s) { task_->start(s); });
     mayHaveCommitted_ = mayBeCancelled();
     const bool isDry =
         code == kStatusFIFOUnderflow || code == kStatusNoSamplesToGenerate || code == kStatusSamplesRefused;
-    return !(isDry && (mayBeCancelled() || mayFail(code))) && expect("start", code);
+    return !(isDry && mayFail(code)) && expect("start", code);
 }
 
 i32 tWriter::write(u32 samples, u32 timeout) {
