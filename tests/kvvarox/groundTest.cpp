@@ -68,7 +68,7 @@ TEST(AttributeHash, FindsItsOwnIDsAndNoOthers) {
             ASSERT_EQ(slot != -1, ids.contains(id)) << id;
             slots.insert(slot);
         }
-        EXPECT_EQ(hash->size(), size);
+        EXPECT_EQ(hash->size(), size) << "a new attribute adds to this number";
         EXPECT_EQ(slots.size(), size + 1);
         EXPECT_EQ(*slots.rbegin() + 1u, size);
     }

@@ -67,7 +67,7 @@ KV_STATUS(kStatusUnknownIndex,                       -223744, "An index or code 
 KV_STATUS(kStatusProductNotSupported,                -223747, "No supported board has this product ID.")
 KV_STATUS(kStatusWrongState,                         -223748, "This is not possible in the present state.")
 KV_STATUS(kStatusRangeMissing,                       -223749, "No range was given.")
-KV_STATUS(kStatusUnknownDirection,                   -223752, "The lines' channel type was not set, or was changed after the first verify.")
+KV_STATUS(kStatusUnknownDirection,                   -223752, "The lines' channel type was not set, or was changed.")
 KV_STATUS(kStatusWorkerTimedOut,                     -224606, "The worker thread did not finish in time.")
 KV_STATUS(kStatusWaitCancelled,                      -224608, "The wait was cancelled.")
 KV_STATUS(kStatusFIFONotEmptied,                     -224609, "The board did not empty its FIFO in time.")

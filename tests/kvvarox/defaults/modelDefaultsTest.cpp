@@ -99,7 +99,7 @@ TEST(ModelDefaults, TheSettersOfAllModelsMakeTheirCalls) {
             }
         }
     }
-    const std::string_view advice = "a new model adds to these sums: enter them anew";
+    const std::string_view advice = "a new model or attribute adds to these sums: enter them anew";
     EXPECT_EQ(setters, 117) << advice;
 
     // Besides: two setters for the kinds of input, and three and two for the frequency output.
