@@ -28,7 +28,10 @@ std::string readFile(const fs::path& path) {
 // The program in a process and a folder of its own, on the real clock.
 class Acquire : public testing::Test {
   protected:
-    Acquire() { fs::create_directories(folder); }
+    Acquire() {
+        fs::create_directories(folder);
+        setenv("ACQUIRE", ACQUIRE, true);  // the shell takes any path from there
+    }
     ~Acquire() override { fs::remove_all(folder); }
 
     // Answers the exit status, or the negative number of the signal that has ended the program. The arguments
@@ -36,7 +39,7 @@ class Acquire : public testing::Test {
     int run(const std::string& arguments, const std::string& launcher = "exec") {
         const std::string command = "cd '" + folder.string() +
                                     "' && export TMPDIR=. && exec >output 2>errors; " + launcher +
-                                    " '" ACQUIRE "' " + arguments;
+                                    " \"$ACQUIRE\" " + arguments;
         const int status = std::system(command.c_str());
         output = readFile(folder / "output");
         errors = readFile(folder / "errors");

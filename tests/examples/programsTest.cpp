@@ -10,7 +10,8 @@ namespace {
 // What a program prints. It must succeed.
 std::string run(const std::string& program) {
     std::string output;
-    FILE* const pipe = popen(("'" PROGRAMS "/" + program + "'").c_str(), "r");
+    setenv("PROGRAM", (PROGRAMS "/" + program).c_str(), true);  // the shell takes any path from there
+    FILE* const pipe = popen("\"$PROGRAM\"", "r");
     if (pipe == nullptr)
         throw std::runtime_error("cannot run " + program);
     for (int letter; (letter = std::fgetc(pipe)) != EOF;)

@@ -243,8 +243,8 @@ u64 tWriter::compare(bool mayRepeat) {
 // sample behind it may have been left in the FIFO, or with a write that the end has overtaken.
 void tWriter::checkGaps(i32 writeCode, i32 error, i32 stopCode) {
     if (hadGap()) {
-        const bool isTold =
-            error != 0 || warnedAt_ || stopCode == kWarningWriteLate || (!isBuffered() && stopCode != 0);
+        const bool isTold = error != 0 || warnedAt_ || stopCode == kWarningWriteLate || isCancel(stopCode) ||
+                            (!isBuffered() && stopCode != 0);
         check(isTold, "clocks have passed without a sample");
         return;
     }
