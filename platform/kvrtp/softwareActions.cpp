@@ -115,6 +115,12 @@ void tSoftwareActionStream::waitForEndAfter(u64 count, u32 timeout) {
     }
 }
 
+void tSoftwareActionStream::endWaits() {
+    const std::lock_guard lock(mutex_);
+    ++ends_;
+    arrived_.notifyAll();
+}
+
 void tSoftwareActionStream::clear() {
     const std::lock_guard lock(mutex_);
     events_.clear();

@@ -71,6 +71,7 @@ class tSoftwareActionStream : public iSoftwareActionStreamWritable {
     // another is-done event has come.
     u64 countEnds();
     void waitForEndAfter(u64 count, u32 timeout);
+    void endWaits();  // wakes them without an event
     // The owner of a run calls it before it starts one.
     void clear();
 

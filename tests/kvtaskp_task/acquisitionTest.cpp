@@ -194,6 +194,11 @@ TEST_P(TaskOnBoard, ItEndsWithItsDeviceAndRunsWhenThatIsBack) {
     acquire(*task);
 }
 
+TEST_P(TaskOnBoard, WhoWaitsForAnEndlessRunHearsOfItsDevice) {
+    task->setAttribute(kSampleTimingType, kOnDemand, status);
+    EXPECT_EQ(interruptWait(false, [&] { EXPECT_EQ(device.remove(), 0u); }), kStatusCancelled);
+}
+
 TEST_P(TaskOnBoard, DestroyedInAnyStateItLeavesNothingBehind) {
     IkelmObject* root = nullptr;
     kelmGetConfiguration(u"", 0, &root);

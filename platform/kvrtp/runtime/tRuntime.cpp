@@ -170,7 +170,8 @@ void tRuntime::commitCancel(tStatus2& status) {
         primitive->markCancelled(false);
 }
 
-// Called by the thread that removes a device, while other threads may reserve, control or wait here.
+// Called by the thread that removes a device, while other threads may reserve, control or wait here. Not
+// every run posts an end of its own.
 void tRuntime::abort(tStatus2& status) {
     isAborted_ = true;
     requestCancel(status);
@@ -178,6 +179,7 @@ void tRuntime::abort(tStatus2& status) {
     isAborted_ = true;  // a reserve that was under way may have cleared it
     commitCancel(status);
     unreserve(status);
+    events_.endWaits();
 }
 
 // After an abort only the tear-down itself still reaches the supervisors.
