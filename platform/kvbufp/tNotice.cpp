@@ -1,11 +1,12 @@
 #include "kvbufp/tNotice.h"
 
+#include <algorithm>
 #include <mutex>
 #include <thread>
+#include <utility>
 
 #include "kvhostp/hostMemory.h"
 #include "kvhostp/iThread.h"
-#include "kvhostp/tPlatformClock.h"
 #include "kvhostp/tWaitPoint.h"
 
 namespace nKvBufR100 {
@@ -15,16 +16,16 @@ class tNoticeThread final : private iThread {
     static std::shared_ptr<tNoticeThread> get(i32* code);
     ~tNoticeThread() override;
 
-    void post(tNotice& notice);
-    void waitUntilTold(const tNotice& notice);
+    void post(tNotice& notice, u64 time);
+    void waitUntilTold(tNotice& notice);
 
   private:
     u32 run() override;
 
     std::mutex mutex_;
     tWaitPoint posted_, told_;
-    tNotice* first_ = nullptr;
-    tNotice* last_ = nullptr;
+    tNotice* first_ = nullptr;          // of those that were posted
+    const tNotice* current_ = nullptr;  // the one that is being delivered
     bool isEnding_ = false;
     std::thread::id id_;
     std::unique_ptr<iThreadController> controller_;
@@ -53,20 +54,29 @@ tNoticeThread::~tNoticeThread() {
     controller_.reset();
 }
 
-void tNoticeThread::post(tNotice& notice) {
+void tNoticeThread::post(tNotice& notice, u64 time) {
     const std::lock_guard lock(mutex_);
-    if (notice.isPosted_)
+    if (time >= notice.time_)
         return;
-    notice.isPosted_ = true;
-    notice.next_ = nullptr;
-    (last_ != nullptr ? last_->next_ : first_) = &notice;
-    last_ = &notice;
+    if (std::exchange(notice.time_, time) == tPlatformClock::kNever) {
+        tNotice** end = &first_;
+        while (*end != nullptr)
+            end = &(*end)->next_;
+        notice.next_ = nullptr;
+        *end = &notice;
+    }
     posted_.notifyOne();
 }
 
-void tNoticeThread::waitUntilTold(const tNotice& notice) {
+void tNoticeThread::waitUntilTold(tNotice& notice) {
     std::unique_lock lock(mutex_);
-    while (notice.isPosted_ && id_ != std::this_thread::get_id())
+    if (id_ == std::this_thread::get_id())
+        return;
+    if (notice.time_ != tPlatformClock::kNever) {
+        notice.time_ = 0;
+        posted_.notifyOne();
+    }
+    while (notice.time_ != tPlatformClock::kNever || current_ == &notice)
         told_.wait(lock, tPlatformClock::kNever);
 }
 
@@ -74,18 +84,23 @@ u32 tNoticeThread::run() {
     std::unique_lock lock(mutex_);
     id_ = std::this_thread::get_id();
     while (!isEnding_) {
-        tNotice* const notice = first_;
+        const u64 now = tPlatformClock::now();
+        u64 next = tPlatformClock::kNever;
+        tNotice** due = &first_;
+        for (; *due != nullptr && (*due)->time_ > now; due = &(*due)->next_)
+            next = std::min(next, (*due)->time_);
+        tNotice* const notice = *due;
         if (notice == nullptr) {
-            posted_.wait(lock, tPlatformClock::kNever);
+            posted_.wait(lock, next);
             continue;
         }
-        first_ = notice->next_;
-        if (first_ == nullptr)
-            last_ = nullptr;
+        *due = notice->next_;
+        notice->time_ = tPlatformClock::kNever;
+        current_ = notice;
         lock.unlock();
         notice->tell();
         lock.lock();
-        notice->isPosted_ = false;
+        current_ = nullptr;
         told_.notifyAll();
     }
     return 0;
@@ -101,9 +116,9 @@ void tNotice::close() {
     thread_.reset();
 }
 
-void tNotice::post() {
+void tNotice::postAt(u64 time) {
     if (thread_ != nullptr)
-        thread_->post(*this);
+        thread_->post(*this, time);
 }
 
 void tNotice::waitUntilTold() {

@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "kvdiagp/status.h"
+#include "kvhostp/tPlatformClock.h"
 
 namespace nKvBufR100 {
 
@@ -17,15 +18,19 @@ class tNotice {
     void open(nKvDiag100::tStatus2& status);
     void close();  // waits like waitUntilTold
 
-    void post();           // ISR-safe; a second post before the delivery adds nothing
-    void waitUntilTold();  // returns when what was posted is delivered; on the notice thread itself at once
+    // ISR-safe. A second post before the delivery adds nothing, but may hasten it.
+    void post() { postAt(0); }
+    void postAt(u64 time);  // by tPlatformClock
+    // Returns when what was posted is delivered, also what has time; on the notice thread itself at once.
+    void waitUntilTold();
 
   private:
     friend class tNoticeThread;
     virtual void tell() = 0;
 
     std::shared_ptr<tNoticeThread> thread_;
-    bool isPosted_ = false;  // true until the delivery; guarded, like the next, by the notice thread's lock
+    // Guarded by the notice thread's lock.
+    u64 time_ = tPlatformClock::kNever;  // of the delivery
     tNotice* next_ = nullptr;
 };
 

@@ -22,16 +22,15 @@ void tStreamBuffer::setLossWatcher(iLossWatcher* watcher, nKvDiag100::tStatus2& 
         looked_.wait(lock, tPlatformClock::kNever);
 }
 
-// Called when samples have arrived: has the library's thread look for a loss.
+// Called when samples have arrived: has the library's thread look for a loss, at once or a period after its
+// last look. A look that is still to come sees these samples too.
 void tStreamBuffer::askForLook() {
     constexpr u64 kPeriod = 500'000;  // nanoseconds
-    if (watcher_ == nullptr)
-        return;
     const u64 now = tPlatformClock::now();
-    if (now < nextLook_ && !isChannelRefused_)
+    if (watcher_ == nullptr || (now < look_ && !isChannelRefused_))
         return;
-    nextLook_ = now + kPeriod;
-    post();
+    look_ = isChannelRefused_ ? now : std::max(now, look_ + kPeriod);
+    postAt(look_);
 }
 
 void tStreamBuffer::tell() {

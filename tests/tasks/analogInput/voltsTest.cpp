@@ -143,6 +143,23 @@ TEST_P(NewerInput, ATaskThatNobodyReadsTellsOfTheLoss) {
     }
 }
 
+// Whenever half the FIFO is full, DMA brings it in bursts. Those before the loss are all sound.
+TEST_P(NewerInput, ALossTakesNoSampleThatCameLongBefore) {
+    renewTask(1);
+    chooseBuffered(*this, 0, kDMA);
+    set(kSampleClockRate, 250'000);
+    set(kAITransferCondition, kFIFOHalfFull);
+    board.setImperfections({.burstBytes = 1000, .burstPause = kMicrosecond});
+    device.restartInputs();
+    task->start(status);
+    tThreadUtility::sleep(40);
+    board.force(nSimulation::tFault::kAIOverrun);
+    const std::vector<i16> unread = readRaw(10'000);
+    EXPECT_EQ(takeCode(), kStatusConverterOverrun);
+    EXPECT_GE(unread.size(), 2 * 4094u);
+    EXPECT_EQ(unread, getScans(0, unread.size()));
+}
+
 TEST_P(NewerInput, AbortAndRemovalEndABlockedReadAndNothingStaysHeld) {
     for (const tWay& way : std::span(kWays).subspan(1)) {
         for (const bool removes : {false, true}) {
