@@ -127,7 +127,8 @@ class tStreamBuffer final : public iBufferWriteable, public iBufferReadable<u8>,
     // For an input with a loss watcher.
     iLossWatcher* watcher_ = nullptr;
     u64 confirmed_ = 0;  // no gap lies before this position
-    u64 look_ = 0;       // the time of the last look that was asked for
+    bool isLookAsked_ = false;
+    u64 lastLook_ = 0;  // its time, on the library's thread
     u32 lookers_ = 0;
     tWaitPoint looked_;
     u32 runs_ = 0;

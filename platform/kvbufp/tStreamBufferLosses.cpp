@@ -26,15 +26,16 @@ void tStreamBuffer::setLossWatcher(iLossWatcher* watcher, nKvDiag100::tStatus2& 
 // last look. A look that is still to come sees these samples too.
 void tStreamBuffer::askForLook() {
     constexpr u64 kPeriod = 500'000;  // nanoseconds
-    const u64 now = tPlatformClock::now();
-    if (watcher_ == nullptr || (now < look_ && !isChannelRefused_))
+    if (watcher_ == nullptr || (isLookAsked_ && !isChannelRefused_))
         return;
-    look_ = isChannelRefused_ ? now : std::max(now, look_ + kPeriod);
-    postAt(look_);
+    isLookAsked_ = true;
+    postAt(isChannelRefused_ ? 0 : lastLook_ + kPeriod);
 }
 
 void tStreamBuffer::tell() {
     std::unique_lock lock(mutex_);
+    isLookAsked_ = false;
+    lastLook_ = tPlatformClock::now();
     confirm(lock);
 }
 

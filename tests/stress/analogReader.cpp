@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <array>
 #include <cstring>
 #include <limits>
 
@@ -268,13 +267,10 @@ class tAnalogReader final : public tReader {
         }
     }
     void noteScan(u64 time) {
-        std::unique_ptr<u64[]>& block = times_.at(scans_ / kBlock);
-        if (block == nullptr)
-            block.reset(new u64[kBlock]);
-        block[scans_ % kBlock] = time;
+        if (scans_ < kMostScans)
+            times_[scans_] = time;
         ++scans_;
     }
-    u64 getTime(u64 scan) const { return times_[scan / kBlock][scan % kBlock]; }
 
     void connect(tSurroundings& surroundings) override {
         connectInputs();
@@ -323,9 +319,9 @@ class tAnalogReader final : public tReader {
                                 (64 - bits_));
     }
     i32 getExpected(u32 channel, u64 scan) const override {
-        return scan >= scans_                     ? kNoScan
-               : channel == 0 && startSlope_ != 0 ? getStartCode()
-                                                  : getCode(salt_, channel, getTime(scan));
+        return scan >= std::min(scans_.load(), kMostScans) ? kNoScan
+               : channel == 0 && startSlope_ != 0          ? getStartCode()
+                                                           : getCode(salt_, channel, times_[scan]);
     }
     i32 getStartCode() const { return startSlope_ * (1 << bits_) / 8; }
     // The EEPROM keeps the volts of a code in single precision.
@@ -359,7 +355,7 @@ class tAnalogReader final : public tReader {
     void checkClock(u64 first) override {
         const u64 period = std::llround(kSecond / rate_);
         for (u64 scan = first + 1, end = first + getDelivered(); isEven() && scan < end; ++scan) {
-            const u64 interval = getTime(scan) - getTime(scan - 1);
+            const u64 interval = times_[scan] - times_[scan - 1];
             if (!check(interval == period, "scan ", scan, " comes after ", interval, " ns"))
                 return;
         }
@@ -409,10 +405,10 @@ class tAnalogReader final : public tReader {
     i32 condition_ = kFIFONotEmpty;  // of DMA
     bool isFIFOStuck_ = false;
 
-    static constexpr u64 kBlock = 1 << 14;
-    std::atomic<u64> scans_ = 0;                         // that have begun
-    std::array<std::unique_ptr<u64[]>, 1 << 14> times_;  // of the scans, in blocks
-    std::vector<u64> references_;                        // their number at each edge
+    static constexpr u64 kMostScans = 1 << 24;                 // only those that come take memory
+    std::atomic<u64> scans_ = 0;                               // that have begun
+    const std::unique_ptr<u64[]> times_{new u64[kMostScans]};  // of these scans
+    std::vector<u64> references_;                              // their number at each edge
 };
 
 }  // namespace

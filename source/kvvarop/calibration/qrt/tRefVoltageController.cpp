@@ -1,7 +1,6 @@
 #include "kvvarop/calibration/qrt/tRefVoltageController.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "kvhostp/hostMemory.h"
 #include "kvvarop/calibration/qrt/tCaldac.h"
@@ -70,20 +69,13 @@ void tRefVoltageController::setLoadingState(u32 state, tStatus2& status) {
     if (status.code < 0)
         return;
     isLoadingDisabled_ = state == kLoadingDisabled;
+    std::ranges::fill(loaded_, std::nullopt);
     ++epoch_;
-    for (u32 channel = 0; channel < loaded_.size(); ++channel) {
-        const std::optional<tLoaded> last = std::exchange(loaded_[channel], std::nullopt);
-        if (last && last->isSetByHand && section_ == kOutputSection)
-            applyCalibration(kSelfCalibrationArea, channel, &last->range, 0, last->mode, status);
-    }
 }
 
 void tRefVoltageController::writeCaldac(u32 kind, u32 channel, u32 value, tStatus2& status) {
     if (kind >= caldacs_.size() || channel >= std::min(caldacs_[kind].size(), loaded_.size()))
         return raise(status, kStatusNoSuchItem);
-    const tRecursiveLockGuard guard(lock_);
-    if (loaded_[channel])
-        loaded_[channel]->isSetByHand = true;
     tCaldac(line_, caldacs_[kind][channel]).write(value, status);
 }
 

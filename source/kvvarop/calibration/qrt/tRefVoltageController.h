@@ -27,7 +27,7 @@ class tRefVoltageController {
                           u32 mode, tStatus2& status);
 
     // Also forgets what is loaded. So enabling brings the stored trims back, even if caldacs were set by hand
-    // while loading was enabled: those of outputs at once, because a task commits them once for all its runs.
+    // while loading was enabled.
     void setLoadingState(u32 state, tStatus2& status);
     // Changes whenever setLoadingState is called. Who calls applyCalibration only for new settings must call
     // it again then.
@@ -40,7 +40,6 @@ class tRefVoltageController {
     struct tLoaded {
         nSylRLP100::tScaledRange range;
         u32 mode;
-        bool isSetByHand = false;  // since then
     };
 
     u8 readModeShift(u32 area, tCalibrationItem item, u32 mode, tStatus2& status);

@@ -9,7 +9,8 @@ extern "C" {
 // the board does not have gives kStatusNoSuchItem.
 i32 writeCaldac(const char* deviceName, u32 section, u32 channel, u32 role, u32 value);
 // After disableCaldacLoading input tasks leave the trims alone, until enableCaldacLoading or a new start of
-// the board. Output tasks go on loading theirs.
+// the board. Output tasks go on loading theirs. enableCaldacLoading also takes back what writeCaldac has set:
+// an input has its stored trims again at its task's next start, an output when its task is reserved anew.
 i32 disableCaldacLoading(const char* deviceName);
 i32 enableCaldacLoading(const char* deviceName);
 // Starts the board again, so that what its EEPROM holds now counts. kStatusHeldByOther while it is in use,

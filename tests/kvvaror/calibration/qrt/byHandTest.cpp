@@ -34,6 +34,7 @@ TEST(TrimsByHand, OfLoadedChannelsCountUntilLoadingIsEnabledToo) {
     EXPECT_NEAR(rig.measure(*task, 0)[1], before + 10, 0.01);
     EXPECT_EQ(enableCaldacLoading("Dev1"), 0);
     EXPECT_NEAR(rig.measure(*task, 0)[1], before, 0.01);
+    rig.getOutputError();
     EXPECT_EQ(rig.getTrims(), tBytes(36, 128));
 }
 
