@@ -126,9 +126,9 @@ class tStreamBuffer final : public iBufferWriteable, public iBufferReadable<u8>,
 
     // For an input with a loss watcher.
     iLossWatcher* watcher_ = nullptr;
-    u64 confirmed_ = 0;  // no gap lies before this position
-    bool isLookAsked_ = false;
-    u64 lastLook_ = 0;  // its time, on the library's thread
+    u64 confirmed_ = 0;         // no gap lies before this position
+    bool isLookAsked_ = false;  // of the library's thread
+    u64 lastLook_ = 0;          // the time of its last one
     u32 lookers_ = 0;
     tWaitPoint looked_;
     u32 runs_ = 0;
