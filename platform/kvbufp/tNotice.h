@@ -21,7 +21,7 @@ class tNotice {
     // ISR-safe. A second post before the delivery adds nothing, but may hasten it.
     void post() { postAt(0); }
     void postAt(u64 time);  // by tPlatformClock
-    // Returns when what was posted is delivered, also what has time; on the notice thread itself at once.
+    // Has what was posted delivered now, and returns after it; on the notice thread itself at once.
     void waitUntilTold();
 
   private:
