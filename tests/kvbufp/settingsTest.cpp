@@ -1,90 +1,63 @@
 #include <gtest/gtest.h>
 
 #include "kvbufp/dma.h"
+#include "kvbufp/streamProxy.h"
 #include "kvbufp/streamSettings.h"
+#include "support/serialisedForm.h"
 
 namespace {
 
-using nKvBroker100::tBufferObjectReader;
+using namespace nKvBufD100;
+using namespace nKvBufR100;
 using nKvDiag100::tStatus2;
 
-// Reads the next values and answers them as one row.
-std::vector<u64> readU32s(tBufferObjectReader& reader, u32 count) {
-    std::vector<u64> values;
-    while (count-- != 0)
-        values.push_back(reader.readU32(nullptr));
-    return values;
+TEST(StreamSettings, TravelAsTheyAreLaidOut) {
+    EXPECT_SERIALISED(tBufferStreamUserModeSettings, "- 8:0 8:1*2 1: 8:4 8:1*2 -", getKernelPrimitiveID(),
+                      getMainBufferSizeInSampleAggregates(), getSampleAggregateSizeInBytes(),
+                      getAccessorDeployment(), getBufferUpdaterDispatcherName(), getBehavior(),
+                      getSleepTime(), getIsEventMessagingEnabled());
+    EXPECT_SERIALISED(tBufferInputStreamUserModeSettings, "8:0*4 10:0 12:0 - 8:0 8:1*2 1: 8:4 8:1*2 -",
+                      getMirrorBufferSizeInSampleAggregates(), getIsContinuous(),
+                      getIsOverwritingInMainBufferAllowed(), getPreReferenceTriggerSampleAggregates(),
+                      getTotalSampleAggregatesToAcquire(), getSampleAggregatesPerSecond());
+    EXPECT_SERIALISED(tBufferOutputStreamUserModeSettings, "8:0*3 - 8:0 - 8:0 8:1*2 1: 8:4 8:1*2 -",
+                      getIsRegenerationFromMainBufferAllowed(), getUseOnlyOnboardMemory(),
+                      getDeviceFIFOTransferRequestConditionInBytes(),
+                      getSampleAggregatesProducedPrimitiveID(), getSampleAggregatesProducedControlCode());
+    EXPECT_SERIALISED(tBufferInputStreamKernelModeSettings, "8:1 1: -", getAccessorDeployment(),
+                      getBufferUpdaterDispatcherName());
+    EXPECT_SERIALISED(tBufferOutputStreamKernelModeSettings, "8:1 1: -", getAccessorDeployment(),
+                      getBufferUpdaterDispatcherName());
+    EXPECT_SERIALISED(tDMATapPrimitiveSettings, "8:0*5 -", getDeviceGUID(), getDMAConfiguration());
+    EXPECT_SERIALISED(tDMATransferCoordinatorPrimitiveSettingsEx, "-*2 8:0*4 8:1 10:0 8:0*9 -",
+                      getKernelModeStreamPrimitiveID(), getDMATapPrimitiveID(), getDeviceGUID(),
+                      getSampleAggregateSizeInBytes(), getTotalSampleAggregatesToTransfer(),
+                      getIsContinuous(), getIsOverTransferAllowed(),
+                      getPageLockedBufferSizeInSampleAggregates(), getTransferThreshold(),
+                      getBufferCoordinator(), getIsTransferredEventEnabled(), getIsCompleteEventEnabled(),
+                      getIsErrorEventObserved(), getIsPauseEventObserved());
+    EXPECT_SERIALISED(tStreamProxySettings, "1:*2 8:1 -", getCommonName(), getHostName(),
+                      getSampleSizeInBytes());
+    EXPECT_SERIALISED(tStreamDispatcherSettings, "- 1:*2 8:1 -", getStreamPrimitiveID());
 }
 
-template <class Block>
-void expectSameForm(const nKvBroker100::tBufferObjectWriter& written) {
-    Block copy;
-    i32 code = 0;
-    tBufferObjectReader reader(written.getBytes());
-    copy.readExternal(reader, &code);
-    EXPECT_EQ(code, 0);
-    EXPECT_EQ(reader.getBytesLeft(), 0u);
-    const auto clone = copy.clone(&code);
-    nKvBroker100::tBufferObjectWriter again;
-    dynamic_cast<const Block&>(*clone).writeExternal(again, &code);
-    EXPECT_TRUE(std::ranges::equal(again.getBytes(), written.getBytes()));
-
-    tBufferObjectReader cut(written.getBytes().first(written.getBytes().size() - 1));
-    Block rest;
-    rest.readExternal(cut, &code);
-    EXPECT_EQ(code, kStatusInconsistent);
-}
-
-TEST(StreamSettings, TravelInTheOrderOfTheirFields) {
+TEST(StreamSettings, AnErrorOnEntryChangesNothing) {
     tStatus2 status;
-    nKvBufR100::tBufferInputStreamUserModeSettings block;
-    block.setRuntimePrimitiveID(1, status);
-    block.setKernelPrimitiveID(2, status);
-    block.setMainBufferSizeInSampleAggregates(3, status);
-    block.setSampleAggregateSizeInBytes(4, status);
-    block.setAccessorDeployment(5, status);
-    block.setBufferUpdaterDispatcherName("six", status);
-    block.setBehavior(nKvBuf100::tBehavior::sleep, status);
+    tBufferInputStreamUserModeSettings block;
     block.setSleepTime(8, status);
-    block.setIsEventMessagingEnabled(9, status);
-    block.setMirrorBufferSizeInSampleAggregates(10, status);
-    block.setIsContinuous(11, status);
-    block.setIsOverwritingInMainBufferAllowed(12, status);
-    block.setPreReferenceTriggerSampleAggregates(13, status);
-    block.setTotalSampleAggregatesToAcquire(14, status);
-    block.setSampleAggregatesPerSecond(15, status);
     status.code = -1;
-    block.setSleepTime(99, status);  // an error on entry changes nothing
-
-    nKvBroker100::tBufferObjectWriter writer;
-    block.writeExternal(writer, nullptr);
-    tBufferObjectReader reader(writer.getBytes());
-    EXPECT_EQ(readU32s(reader, 4), (std::vector<u64>{10, 11, 12, 13}));
-    EXPECT_EQ(reader.readU64(nullptr), 14u);
-    EXPECT_EQ(reader.readF64(nullptr), 15);
-    EXPECT_EQ(readU32s(reader, 4), (std::vector<u64>{2, 3, 4, 5}));
-    EXPECT_EQ(reader.readString(nullptr), "six");
-    EXPECT_EQ(readU32s(reader, 4), (std::vector<u64>{3, 8, 9, 1}));
-    expectSameForm<decltype(block)>(writer);
+    block.setSleepTime(99, status);
+    EXPECT_EQ(block.getSleepTime(), 8u);
 }
 
-TEST(StreamSettings, ADMATapCarriesItsConfiguration) {
+TEST(StreamSettings, ADMAConfigurationKeepsTheOrderInWhichItWasSet) {
     tStatus2 status;
-    nKvBufD100::tDMAConfigParamBlock configuration;
+    tDMAConfigParamBlock configuration;
     configuration.set(2, 1, status);
     configuration.setEnumerated(2, 7, status);
     configuration.set(0, 8, status);
     configuration.set(2, 4, status);
-    nKvBufD100::tDMATapPrimitiveSettings block;
-    block.setRuntimePrimitiveID(1, status);
-    block.setDeviceGUID(nKvBroker100::tGUID(std::array<u32, 4>{1, 2, 3, 4}), status);
-    block.setDMAConfiguration(configuration, status);
-    nKvBroker100::tBufferObjectWriter writer;
-    block.writeExternal(writer, nullptr);
-    expectSameForm<decltype(block)>(writer);
-    tBufferObjectReader reader(writer.getBytes());
-    nKvBroker100::tGUID().readExternal(reader, nullptr);
-    EXPECT_EQ(readU32s(reader, 11), (std::vector<u64>{3, 0, 2, 4, 1, 2, 7, 0, 0, 8, 1}));
+    EXPECT_EQ(nTest::describe(nTest::write(configuration)), "8:3 8:0 8:2 8:4 8:1 8:2 8:7 8:0 8:0 8:8");
 }
 
 }  // namespace

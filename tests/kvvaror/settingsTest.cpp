@@ -2,6 +2,7 @@
 
 #include "kvdigrp/immediateDigital.h"
 #include "kvroute2p/tRouteSupervisor.h"
+#include "kvvaror/children/tRemoteChildDeviceDisabler.h"
 #include "kvvaror/settings/aiSettings.h"
 #include "kvvaror/settings/aoSettings.h"
 #include "kvvaror/settings/calibrationSettings.h"
@@ -9,219 +10,131 @@
 #include "kvvaror/settings/tTarselLineFilterIdentifier.h"
 #include "kvvaror/settings/tarselSettings.h"
 #include "support/loadedModule.h"
+#include "support/serialisedForm.h"
 
 using namespace nKvBroker100;
 using namespace nSylP100;
 using namespace nSylR100;
-
-namespace {
-
-// "8:1 7:-1 1:name": operation and value of everything in a stream; "ID" is an empty general identifier.
-std::string describe(std::span<const u8> bytes) {
-    tBufferObjectReader reader(bytes);
-    std::string text;
-    i32 code = 0;
-    while (const u32 operation = reader.getNextOperation()) {
-        text += text.empty() ? "" : " ";
-        text += std::to_string(operation) + ":";
-        switch (operation) {
-            case 1: text += reader.readString(&code); break;
-            case 5: text += std::to_string(reader.readI16(&code)); break;
-            case 6: text += std::to_string(reader.readU16(&code)); break;
-            case 7: text += std::to_string(reader.readI32(&code)); break;
-            case 8: text += std::to_string(reader.readU32(&code)); break;
-            case 10: text += std::to_string(reader.readU64(&code)); break;
-            default: return text + "?";
-        }
-        if (code != 0)
-            return text + "!";
-    }
-    const std::string identifier = "8:0 8:0 8:0 8:0 1: 8:0";
-    for (auto at = text.find(identifier); at != std::string::npos; at = text.find(identifier))
-        text.replace(at, identifier.size(), "ID");
-    return text;
-}
-
-// "A*3 B" stands for "A A A B"; "-" is the value of an absent primitive or supervisor id.
-std::string expand(const std::string& pattern) {
-    std::string text;
-    for (std::size_t at = 0, end; at < pattern.size(); at = end + 1) {
-        end = std::min(pattern.find(' ', at), pattern.size());
-        std::string word = pattern.substr(at, end - at);
-        u32 times = 1;
-        if (const auto star = word.find('*'); star != std::string::npos) {
-            times = static_cast<u32>(std::stoul(word.substr(star + 1)));
-            word.resize(star);
-        }
-        if (word == "-")
-            word = "8:4294967295";
-        while (times-- > 0)
-            text += (text.empty() ? "" : " ") + word;
-    }
-    return text;
-}
-
-// Gives every member a value of its own.
-class tFiller {
-  public:
-    template <class Value>
-    void fill(Value& value) {
-        if constexpr (std::is_arithmetic_v<Value> || std::is_enum_v<Value>)
-            value = static_cast<Value>(++last_);
-        else if constexpr (std::is_same_v<Value, std::string>)
-            value = "text " + std::to_string(++last_);
-        else if constexpr (std::is_same_v<Value, tHostTimeAbsolute>)
-            value.words = {++last_, ++last_, ++last_, ++last_};
-        else if constexpr (std::is_same_v<Value, tGUID>)
-            value = tGUID(std::array<u32, 4>{++last_, 2, 3, 4});
-        else if constexpr (std::is_same_v<Value, nKvRt100::tGeneralIdentifier>)
-            value = {tGUID(std::array<u32, 4>{++last_, 2, 3, 4}), "pool", ++last_};
-        else
-            Value::listFields(value)([&](auto&&... member) { (fill(member), ...); });
-    }
-    template <class Element>
-    void fill(std::vector<Element>& list) {
-        list.resize(2);
-        for (Element& element : list)
-            fill(element);
-    }
-    template <class Member>
-    void fill(nKvBroker100::tAsU64<Member>& field) {
-        fill(field.member);
-    }
-    template <class Member>
-    void fill(nKvBroker100::tAppended<Member>& field) {
-        fill(field.member);
-    }
-
-  private:
-    u32 last_ = 1000;
-};
-
-std::vector<u8> write(const iExternalizable& object) {
-    tBufferObjectWriter writer;
-    i32 code = 0;
-    object.writeExternal(writer, &code);
-    EXPECT_EQ(code, 0);
-    return {writer.getBytes().begin(), writer.getBytes().end()};
-}
-
-template <class Value>
-std::uintptr_t getPlace(const Value& value) {
-    if constexpr (requires { value.member; })
-        return getPlace(value.member);
-    else
-        return reinterpret_cast<std::uintptr_t>(&value);
-}
-
-// The fields in the order in which they travel, each with its number in the struct.
-template <class Block>
-std::vector<i64> listOrder() {
-    const Block block;
-    std::vector<std::uintptr_t> places;
-    Block::listFields(block)([&](const auto&... field) { (places.push_back(getPlace(field)), ...); });
-    std::vector<i64> order;
-    for (const std::uintptr_t place : places)
-        order.push_back(std::ranges::count_if(places, [=](std::uintptr_t other) { return other < place; }));
-    return order;
-}
-
-// Without `order` the fields travel as they are declared. Many have the same width and default, so only their
-// places tell that two have changed theirs.
-template <class Block>
-void check(const char* name, const char* freshStream, const std::vector<i64>& order = {}) {
-    SCOPED_TRACE(name);
-    if (order.empty())
-        EXPECT_TRUE(std::ranges::is_sorted(listOrder<Block>()));
-    else
-        EXPECT_EQ(listOrder<Block>(), order);
-    i32 code = 0;
-    auto fresh = createByName<nKvRt100::iPrimitiveSettings>(name, &code);
-    ASSERT_NE(fresh, nullptr) << code;
-    EXPECT_EQ(describe(write(*fresh)), expand(freshStream));
-
-    Block filled;
-    nKvDiag100::tStatus2 status;
-    filled.setRuntimePrimitiveID(77, status);
-    tFiller().fill(filled);
-    const std::vector<u8> bytes = write(filled);
-
-    tBufferObjectReader reader(bytes);
-    fresh->readExternal(reader, &code);
-    EXPECT_EQ(code, 0);
-    EXPECT_EQ(reader.getBytesLeft(), 0u);
-    EXPECT_EQ(describe(write(*fresh)), describe(bytes));
-
-    code = 7;
-    const auto copy = filled.clone(&code);
-    ASSERT_NE(copy, nullptr);
-    EXPECT_EQ(code, 7) << "a warning survives";
-    EXPECT_EQ(write(*castTo<iExternalizable>(copy.get())), bytes);
-
-    for (std::size_t length = 0; length < bytes.size(); ++length) {
-        Block cut;
-        tBufferObjectReader part(std::span<const u8>(bytes).first(length));
-        code = 0;
-        cut.readExternal(part, &code);
-        EXPECT_LT(code, 0) << "cut at " << length;
-    }
-    for (std::size_t at = 0; at < bytes.size(); ++at) {
-        std::vector<u8> damaged = bytes;
-        damaged[at] = 0xFF;  // among them counts and text lengths that no data can hold
-        Block block;
-        tBufferObjectReader all(damaged);
-        block.readExternal(all, nullptr);
-    }
-}
-
-#define CHECK_BLOCK(Block, ...) check<Block>("nSylR100::" #Block, __VA_ARGS__)
-
-}  // namespace
+using nTest::describe;
+using nTest::expand;
+using nTest::write;
 
 TEST(settings, eachBlockTravelsAsItIsLaidOut) {
-    CHECK_BLOCK(tAISubsystemSettings, "ID 8:1 -");
-    CHECK_BLOCK(tAIADCSettings, "ID 8:0 - -");
-    CHECK_BLOCK(tAIDeviceFIFOSettings, "7:0*2 8:1 8:0*3 - ID -");
-    CHECK_BLOCK(tAIDMATapSettings, "ID -*3 8:0*2 ID 8:0*2 -");
-    CHECK_BLOCK(tAIInterruptTapSettings, "-*2 ID -");
-    CHECK_BLOCK(tAIImmediateTapSettings,
-                "10:0 8:1 8:0 8:100 8:0*2 8:1 - 8:4 8:0*5 - 8:0 8:0*4 8:1 8:0*3 ID -");
-    CHECK_BLOCK(tAIWFNSCSettings, "7:0 7:1 8:100 8:1 8:0 ID -");
-    CHECK_BLOCK(tAIScanningFrontEndSettings, "8:0*2 ID 8:0 - -");
-    CHECK_BLOCK(
-        tAITimingControllerSettings,
-        "10:0 8:0 7:0 8:0*2 7:0 7:0 7:-1 7:0 8:0*3 8:1 7:0 7:-1*3 7:0 7:-1*3 7:0 7:-1 7:0 7:-1 8:0*2 7:0 "
-        "8:1 8:0 7:0 7:-1*3 7:1 7:0 7:-1*3 8:0*6 - 8:0*2 ID 8:0 - 10:0 -");
-    CHECK_BLOCK(tAnalogTriggerSettings, "7:0*2 6:0*2 7:0 8:0 - ID -", {0, 1, 2, 3, 5, 4, 6, 7});
+    EXPECT_SERIALISED(tAISubsystemSettings, "ID 8:1 -", primitiveId, acceptsStart);
+    EXPECT_SERIALISED(tAIADCSettings, "ID 8:0 - -", primitiveId, converterValueList, converterValue);
+    EXPECT_SERIALISED(tAIDeviceFIFOSettings, "7:0*2 8:1 8:0*3 - ID -", requestCondition, thresholdSelect,
+                      transferBlockSize, fifoMode, customLevel, dualLevel, sampleWidth, primitiveId);
+    EXPECT_SERIALISED(tAIDMATapSettings, "ID -*3 8:0*2 ID 8:0*2 -", primitiveId, fifoSupervisorID,
+                      dmaChannelSupervisorID, transferCoordinatorSupervisorID, readsRemainder, streamFlag,
+                      dmaChannelId, spare, streamOverride);
+    EXPECT_SERIALISED(tAIInterruptTapSettings, "-*2 ID -", bufferSupervisorID, fifoSupervisorID, primitiveId);
+    EXPECT_SERIALISED(tAIImmediateTapSettings,
+                      "10:0 8:1 8:0 8:100 8:0*2 8:1 - 8:4 8:0*5 - 8:0 8:0*4 8:1 8:0*3 ID -", processID,
+                      primed, counted, backlogGraceReads, backlogIsWarning, draining, waiterMode, timeout,
+                      timeoutUnit, skipBeforeFirst, skipBeforeLater, skipAfterFirst, skipAfterLater, skipping,
+                      schedulerActionID, timedLoopAttachKind, timeValue, sampleAggregateSize, spare1, spare2,
+                      streamMode, primitiveId);
+    EXPECT_SERIALISED(tAIWFNSCSettings, "7:0 7:1 8:100 8:1 8:0 ID -", missedClockIsWarning, waitMode,
+                      uncheckedWaits, waitAfterMiss, skipWait, primitiveId);
+    EXPECT_SERIALISED(tAIScanningFrontEndSettings, "8:0*2 ID 8:0 - -", channels, frontEndSetting, primitiveId,
+                      frontEndValueList, frontEndValue);
+    EXPECT_SERIALISED(tAITimingControllerSettings,
+                      "10:0 8:0 7:0 8:0*2 7:0 7:0 7:-1 7:0 8:0*3 8:1 7:0 7:-1*3 7:0 7:-1*3 7:0 7:-1 7:0 7:-1 "
+                      "8:0*2 7:0 8:1 8:0 7:0 7:-1*3 7:1 7:0 7:-1*3 8:0*6 - 8:0*2 ID 8:0 - 10:0 -",
+                      processID, sourcesEnabled, timingMode, earlyStopExpected, retriggerable, convertOption,
+                      convertSource, siClockOverride, si2LoadB, si2LoadA, sampleEndPeriod, internalConvert,
+                      scanStart, scanStop, siTimebase, pauseTrigger, siLoadA, siLoadB, siOption, divisor,
+                      auxiliaryCount, recordStart, acquisitionKind, recordReference, preTriggerScans,
+                      scanCount, recordStartOption1, recordStartOption2, spare1, spare2, schedulerActionID,
+                      timedLoopAttachKind, sampleStartPeriod, primitiveId, timingValueList, timingValue,
+                      timingValue64);
+    EXPECT_SERIALISED(tAnalogTriggerSettings, "7:0*2 6:0*2 7:0 8:0 - ID -", sourceSelector, triggerMode,
+                      upperThreshold, lowerThreshold, coupling, channel, spare, primitiveId);
 
-    CHECK_BLOCK(tAO_DACSettings, "8:0*2 -");
-    CHECK_BLOCK(tAO_DMAWriterSettings, "7:0 8:0 -*3 1: ID -");
-    CHECK_BLOCK(tAOImmedWriterSettings, "8:0*2 -*2 1: 8:0 -");
-    CHECK_BLOCK(tAOInterruptWriterSettings, "10:0 8:0*3 7:0 8:0*3 -*2 1: -");
-    CHECK_BLOCK(tAORefactorTimingSettings,
-                "8:0*4 7:0 7:1*2 7:0 7:1 7:0 8:2 7:0*3 8:1 7:0 8:0 8:0 8:1 8:0*3 10:0 8:0 ID 8:0*3 -");
-    CHECK_BLOCK(tAOWaitForNextSampleClockSettings, "8:100 8:0 7:1 - 8:0 -");
+    EXPECT_SERIALISED(tAO_DACSettings, "8:0*2 -", channels, auxWord);
+    EXPECT_SERIALISED(tAO_DMAWriterSettings, "7:0 8:0 -*3 1: ID -", isContinuous, useOnlyOnboardMemory,
+                      dmaChannelSupervisorID, transferCoordinatorSupervisorID, timingSupervisorID,
+                      factoryClassName, identifier);
+    EXPECT_SERIALISED(tAOImmedWriterSettings, "8:0*2 -*2 1: 8:0 -", stride, softwareUpdate, dacSupervisorID,
+                      timingSupervisorID, factoryClassName, noDoneEvents);
+    EXPECT_SERIALISED(tAOInterruptWriterSettings, "10:0 8:0*3 7:0 8:0*3 -*2 1: -", totalBytes, refillBytes,
+                      altRefillBytes, maxBytesPerInterrupt, isContinuous, useOnlyOnboardMemory, prefillBytes,
+                      adaptiveRefill, timingSupervisorID, outputBufferSupervisorID, factoryClassName);
+    EXPECT_SERIALISED(tAORefactorTimingSettings,
+                      "8:0*4 7:0 7:1*2 7:0 7:1 7:0 8:2 7:0*3 8:1 7:0 8:0 8:0 8:1 8:0*3 10:0 8:0 ID 8:0*3 -",
+                      timingRecord, identifier, auxWord, noRuntimeControl, refuseCommit);
+    EXPECT_SERIALISED(tAOWaitForNextSampleClockSettings, "8:100 8:0 7:1 - 8:0 -", wfnscRecord,
+                      timingSupervisorID, skipWait);
 
-    CHECK_BLOCK(tCDIFIFOSettings, "7:0 8:1 ID -");
-    CHECK_BLOCK(tCDOFIFOSettings, "7:0 8:1 ID -");
-    CHECK_BLOCK(tCDIDMATapSettings, "ID -*2 7:0 ID -");
-    CHECK_BLOCK(tCDODMATapSettings, "ID -*2 7:0*3 ID -", {0, 1, 2, 3, 5, 6, 4});
-    CHECK_BLOCK(tCDIInterruptTapSettings, "-*2 8:0 7:3 8:0*2 ID -");
-    CHECK_BLOCK(tCDOInterruptTapSettings, "-*2 8:0 7:3 8:0*3 ID -", {0, 1, 2, 3, 4, 5, 7, 6});
-    CHECK_BLOCK(tCDIImmediateTapSettings, "- 8:0 7:3 8:0*3 8:0*4 ID -");
-    CHECK_BLOCK(tCDOImmediateTapSettings, "- 8:0 7:3 8:0*3 ID -");
+    EXPECT_SERIALISED(tCDIFIFOSettings, "7:0 8:1 ID -", transferCondition, fifoModeWord, primitiveId);
+    EXPECT_SERIALISED(tCDOFIFOSettings, "7:0 8:1 ID -", transferCondition, fifoModeWord, primitiveId);
+    EXPECT_SERIALISED(tCDIDMATapSettings, "ID -*2 7:0 ID -", primitiveId, dmaChannelSupervisorId,
+                      transferCoordinatorSupervisorId, sampleMode, auxiliaryId);
+    EXPECT_SERIALISED(tCDODMATapSettings, "ID -*2 7:0*3 ID -", primitiveId, dmaChannelSupervisorId,
+                      transferCoordinatorSupervisorId, sampleMode, sampleCount, fifoRequestCount,
+                      auxiliaryId);
+    EXPECT_SERIALISED(tCDIInterruptTapSettings, "-*2 8:0 7:3 8:0*2 ID -", bufferSupervisorId,
+                      fifoSupervisorId, samplesPerInterrupt, sampleMode, samplesPerTransfer, totalSamples,
+                      primitiveId);
+    EXPECT_SERIALISED(tCDOInterruptTapSettings, "-*2 8:0 7:3 8:0*3 ID -", bufferSupervisorId,
+                      fifoSupervisorId, samplesPerInterrupt, sampleMode, samplesPerTransfer, totalSamples,
+                      initialFill, primitiveId);
+    EXPECT_SERIALISED(tCDIImmediateTapSettings, "- 8:0 7:3 8:0*3 8:0*4 ID -", fifoSupervisorId, fifoSize,
+                      sampleMode, totalSamples, keepNewest, warnOnLeftovers, samplePeriod, primitiveId);
+    EXPECT_SERIALISED(tCDOImmediateTapSettings, "- 8:0 7:3 8:0*3 ID -", fifoSupervisorId, fifoSize,
+                      sampleMode, totalSamples, spare, writeAndWait, primitiveId);
 
-    CHECK_BLOCK(tCalPWMSettings, "ID -");
-    CHECK_BLOCK(tTemperatureSensorSettings, "ID -");
-    CHECK_BLOCK(tRefVoltageControllerSettings, "ID -");
-    CHECK_BLOCK(tEEPROMSettings, "ID - -");
+    EXPECT_SERIALISED(tCalPWMSettings, "ID -", primitiveId);
+    EXPECT_SERIALISED(tTemperatureSensorSettings, "ID -", primitiveId);
+    EXPECT_SERIALISED(tRefVoltageControllerSettings, "ID -", primitiveId);
+    EXPECT_SERIALISED(tEEPROMSettings, "ID - -", primitiveId, eepromSetting);
+    EXPECT_SERIALISED(tRemotingCalibrationManagerSettings, "8:0*5 1: -", productID, deviceGUID,
+                      managerClassName);
+    EXPECT_SERIALISED(tRemoteChildDeviceDisablerSettings, "8:0*4 -", deviceGUID);
 
-    CHECK_BLOCK(tTarselFREQOUTPrimitiveSettings, "- ID 8:0 6:1");
-    CHECK_BLOCK(tChangeDetectionSettings, "-*3 ID 8:0*5 10:0 -");
-    CHECK_BLOCK(tTarselLineFilterSettings, "- ID 8:0");
+    EXPECT_SERIALISED(tTarselFREQOUTPrimitiveSettings, "- ID 8:0 6:1", primitiveId, clockSelectFlag, divider);
+    EXPECT_SERIALISED(tChangeDetectionSettings, "-*3 ID 8:0*5 10:0 -", digitalInputSupervisorID,
+                      dmaTapSupervisorID, schedulerActionID, primitiveId, risingLines, fallingLines,
+                      changeDetectionMode, sampleWidth, spare, spareValue);
+    EXPECT_SERIALISED(tTarselLineFilterSettings, "- ID 8:0", primitiveId, lineFilters);
+}
 
-    check<nKvDigR110::tImmedDigSettings>("nKvDigR110::tImmedDigSettings", "ID 8:0*7 -");
-    check<nKvRoute210::tRouteSettings>("nKvRoute210::tRouteSettings", "8:0*6 -");
+TEST(settings, eachRecordTravelsAsItIsLaidOut) {
+    EXPECT_SERIALISED(
+        tAIChannelEntry,
+        "8:0*3 7:-10 5:0 5:1 7:10 5:0 5:1 7:0 7:257 7:0 8:0*4 7:4 8:0*2 7:0 7:0 5:0 5:1 7:33 7:0 8:0",
+        isGroupEnd, reserved, interval, range, negativeInput, positiveInput, coupling, channel, filter,
+        autoZero, reserved2, bridge, bridgeOption1, bridgeOption2, excitation, measurement, resistance,
+        extra);
+    EXPECT_SERIALISED(nSylRLP100::tScaledNumber, "7:0 5:0 5:1", mantissa, power, unit);
+    EXPECT_SERIALISED(nSylRLP100::tScaledRange, "7:0 5:0 5:1 7:0 5:0 5:1", minimum, maximum);
+    EXPECT_SERIALISED(nSylRLP100::tKindedValue, "7:0 7:0 5:0 5:1", kind, value);
+    EXPECT_SERIALISED(tSourceSetting, "7:0 7:-1", source, polarity);
+    EXPECT_SERIALISED(tTriggerSetting, "7:0 7:-1*3", source, polarity, edge, synchronous);
+    EXPECT_SERIALISED(tAODACChannelRecord, "8:0 7:0 7:1 7:0*2 7:7", channel, updateMode, polarity, reserved,
+                      referenceSource, offsetSource);
+    EXPECT_SERIALISED(tAO_DACChannelRecord, "8:0 7:0 7:1 7:0*2 7:7 ID", record, identifier);
+    EXPECT_SERIALISED(
+        tAOTimingRecord, "8:0*4 7:0 7:1*2 7:0 7:1 7:0 8:2 7:0*3 8:1 7:0 8:0 8:0 8:1 8:0*3 10:0 8:0",
+        updateInterval, firstBufferUpdates, laterBufferUpdates, buffers, stopMode, startEdge,
+        startSynchronous, startOption, triggerOnce, startDelayOption, startDelay, stopOption1, stopOption2,
+        stopOption3, takesSamplesFromFIFO, requestCondition, regeneratesFromFIFO, channels,
+        waitsForPendingWrites, padsOddScans, hasOwnMemoryWindow, memoryWindow, totalBytes, halfWindow);
+    EXPECT_SERIALISED(tAOWFNSCRecord, "8:100 8:0 7:1", exemptWaits, lateIsWarning, pollingMode);
+    EXPECT_SERIALISED(lineFilterEntry, "8:0*3", lineGroup, line, filter);
+}
+
+TEST(settings, theLibrariesBlocksTravelAsTheyAreLaidOut) {
+    EXPECT_SERIALISED(nKvDigR110::tImmedDigSettings, "ID 8:0*7 -", getPrimitiveIdentifier(), getLineMask(),
+                      getSelectedLineMask(), getLineMode(), getInitialWriteMask(), getOverrideMask(),
+                      getOverrideValues(), getBypass());
+    EXPECT_SERIALISED(nKvDigR100::tImmedDigPort, "8:0 - 8:1 8:4", lineMask, immedPrimitiveID, rawDataWidth,
+                      primitiveWidth);
+    EXPECT_SERIALISED(nKvDigR100::tImmedDigStreamSettings, "8:1 8:0 - 8:1 8:4 -", getPorts());
+    EXPECT_SERIALISED(nKvDigR100::tDigStreamSettings, "- 8:1 8:4 8:1 -", getReaderPrimitiveID(),
+                      getRawDataWidth(), getPrimitiveWidth(), getReadOnDemand());
+    EXPECT_SERIALISED(nKvRoute210::tRoute, "1:*2 8:0", source, destination, modifiers);
+    EXPECT_SERIALISED(nKvRoute210::tRouteSettings, "8:0*6 -", device, routes, terminals);
 }
 
 TEST(settings, valuesThatTravelInAnOrderOfTheirOwn) {
