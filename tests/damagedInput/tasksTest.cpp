@@ -74,10 +74,14 @@ class DamagedTask : public tUseTest {
     // As an application does it: each record to the attribute that it names.
     void import(const std::vector<u8>& bytes, tStatus2& own) {
         nKvBroker100::tBufferObjectReader reader(bytes);
+        const bool isOfLines = use.kind == kLinesIn || use.kind == kLinesOut;
         for (tName name; own.code >= 0; name = reader.readWideString(&own.code)) {
-            while (const i32 id = reader.readI32(&own.code))
-                if (!importExported(task->findAttribute(id, name, own), id, reader, own))
+            while (const i32 id = reader.readI32(&own.code)) {
+                nKvExpert200::iAttribute* const attribute = task->findAttribute(id, name, own);
+                if (!(isOfLines ? importExportedOfLines(isOutput, attribute, id, reader, own)
+                                : importExported(attribute, id, reader, own)))
                     return setCode(&own.code, kStatusUnknownAttribute);
+            }
             if (reader.getBytesLeft() == 0)
                 return;
         }
@@ -161,6 +165,13 @@ TEST_P(DamagedTask, ControlBlocks) {
 }
 
 TEST_P(DamagedTask, ExportedConfigurations) {
+    renew();
+    nKvBroker100::tBufferObjectWriter whole;
+    task->exportConfiguration(whole, status);
+    describeAnew();
+    import({whole.getBytes().begin(), whole.getBytes().end()}, status);
+    ASSERT_EQ(status.code, 0) << describe();
+
     u32 refused = 0;
     for (u32 round = 0; round < 20 && !HasFailure(); ++round) {
         renew();
