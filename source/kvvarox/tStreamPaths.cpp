@@ -6,12 +6,13 @@ namespace nSylX100 {
 
 template <class Library>
 void tStreamPaths<Library>::initialize(iTaskFacade* task, tStatus2& status) {
+    constexpr u32 kAllocationFlags = 4;  // for the real library alone
     stream.initialize(task, getUserModeEnvironment(), stream.settings.getSupervisorClassName(), status);
     buffer.initialize(task, getBoardEnvironment(), buffer.settings.getSupervisorClassName(), status);
     stream.settings.setKernelPrimitiveID(buffer.getPrimitiveID(), status);
     immediateFlavor_ = Library::createImmediateFlavor(status);
     bufferedFlavor = Library::createBufferedFlavor(status);
-    dma = Library::createDMAExpert(0, status);
+    dma = Library::createDMAExpert(kAllocationFlags, status);
     if (status.code >= 0)
         dma->initialize(task, status);
 }

@@ -16,6 +16,11 @@ namespace {
 constexpr u32 kBytesPerUnit = 0;
 constexpr u32 kNumber = 4;
 
+void tellWitness(bool isEnumerated, u32 attribute, u32 value) {
+    if (const tDMAChannel::tWitness tell = tDMAChannel::witness)
+        tell(isEnumerated, attribute, value);
+}
+
 }  // namespace
 
 u32 tDMAChannel::tBlockEndpoint::get(u8* data, u32 bytes) {
@@ -41,6 +46,7 @@ u32 tDMAChannel::getAttribute(u32 attribute, i32* code) const {
 void tDMAChannel::setAttribute(u32 attribute, u32 value, i32* code) {
     if (hasFailed(code))
         return;
+    tellWitness(false, attribute, value);
     const std::lock_guard lock(lock_);
     if (attribute == kNumber || (attribute == kBytesPerUnit && value == 0))
         setCode(code, kStatusInconsistent);
@@ -50,8 +56,11 @@ void tDMAChannel::setAttribute(u32 attribute, u32 value, i32* code) {
         tryAllocate(code, [&] { attributes_[attribute] = value; });
 }
 
-// These choose how the hardware moves the bytes, which makes no difference here.
-void tDMAChannel::setEnumeratedAttribute(u32, u32, i32*) {}
+// These choose how the hardware moves the bytes. A simulated board needs none of them, but a real one does.
+void tDMAChannel::setEnumeratedAttribute(u32 attribute, u32 value, i32* code) {
+    if (!hasFailed(code))
+        tellWitness(true, attribute, value);
+}
 
 void tDMAChannel::set(tMemBlockReferenceBase& block, i32* code) {
     if (hasFailed(code))

@@ -38,6 +38,11 @@ class tDMAChannel final : public iDMAChannel {
     void reportCompletion();
     bool isTaken = false;  // guarded by the bus
 
+    // A test that sets this is told each attribute that any channel is given, also those that make no
+    // difference here.
+    using tWitness = void (*)(bool isEnumerated, u32 attribute, u32 value);
+    static inline std::atomic<tWitness> witness = nullptr;
+
   private:
     class tBlockEndpoint final : public iDMAEndpoint {
       public:

@@ -187,6 +187,7 @@ template class tCDIOStreamSettingsBuilder<tCDOParts>;
 // ---- Input
 
 void tCDIOInputStreamSettingsBuilder::completeDMAPath(nKvBufD100::tDMAConfigParamBlock&, tStatus2& status) {
+    paths_.dma->setPreReferenceTriggerSampleAggregates(0, status);
     paths_.dma->setTotalSampleAggregatesToAcquire(getPlan().samplesPerChannel, status);
     paths_.dma->setIsOverwritingInMainBufferAllowed(getPlan().overwrites, status);
 }
@@ -268,7 +269,7 @@ bool tCDIOOutputStreamSettingsBuilder::isResident(tStatus2& status) const {
 // all samples of the run, even if these are several rounds of the buffer.
 void tCDIOOutputStreamSettingsBuilder::completeDMAPath(nKvBufD100::tDMAConfigParamBlock& configuration,
                                                        tStatus2& status) {
-    constexpr u32 kDMAOutputAttribute = 0x10004, kDMAOutputAttributeValue = 0x1000F;  // no effect
+    constexpr u32 kDMAOutputAttribute = 0x10004, kDMAOutputAttributeValue = 0x1000F;  // for real boards alone
     const tCDIOStream& plan = getPlan();
     const u32 onboardOnly = getTransfer().onboardOnly.value;
     const bool movesOnce = onboardOnly != 0 && !plan.isFinite();

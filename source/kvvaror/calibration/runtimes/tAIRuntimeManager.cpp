@@ -86,6 +86,7 @@ void tAIRuntimeManager::tBlocks::describePath(const nSylRLP100::tAIRecord& input
 
 void tAIRuntimeManager::tBlocks::describeDMA(const tCalibrationTarget& target, tStatus2& status) {
     constexpr u32 kSharedAccessor = 3, kCalibrationCoordinator = 5;
+    constexpr u32 kDMACalibrationAttribute = 0, kDMACalibrationAttributeValue = 0;  // for real boards alone
     // The framework finds the buffer by this given name, which no class here has.
     const std::string updater = "nOstR100::tAIRuntimeManager::" + target.deviceGUID.toString();
     stream.setAccessorDeployment(kSharedAccessor, status);
@@ -96,6 +97,7 @@ void tAIRuntimeManager::tBlocks::describeDMA(const tCalibrationTarget& target, t
     const nSylRLP100::tAIFIFORecord& memory = *target.descriptor->aiRecord->fifo;
     tDMAConfigParamBlock configuration;
     configuration.set(kDMABytesPerCount, 1, status);
+    configuration.setEnumerated(kDMACalibrationAttribute, kDMACalibrationAttributeValue, status);
     configuration.setEnumerated(
         kDMAInputFIFOKind, memory.inputWindow != nullptr ? kDMAFromLargeMemory : kDMAFromSmallFIFO, status);
     configuration.set(kDMABytesPerTransfer, memory.wordSizeInBytes, status);
