@@ -70,8 +70,8 @@ class tDMAConfigParamBlock {
 // Attributes of a channel that this library reads or that its users set.
 inline constexpr u32 kDMABytesPerCount = 0;     // of the channel's transfer count
 inline constexpr u32 kDMABytesPerTransfer = 2;  // what the board moves together: 1, 2 or 4
-// A channel keeps these attributes without effect. They tell whether an input's FIFO is in the large memory
-// of an FPGA or a small one on the chip, and when an output's FIFO asks for data.
+// A simulated board does without these attributes, but a real one needs them. They tell whether an input's
+// FIFO is in the large memory of an FPGA or a small one on the chip, and when an output's FIFO asks for data.
 inline constexpr u32 kDMAAttribute3 = 3, kDMAAttribute3Value = 4;
 inline constexpr u32 kDMAInputFIFOKind = 0x10001, kDMAFromLargeMemory = 0x10004, kDMAFromSmallFIFO = 0x10005;
 inline constexpr u32 kDMAOutputRequest = 0x10003, kDMAKeepFIFOFilled = 0x1000C, kDMAOneSampleAhead = 0x1000D;
@@ -141,12 +141,12 @@ class tDMATransferCoordinatorPrimitiveSettingsEx
     // clang-format off
     KV_SETTING(u32,                 KernelModeStreamPrimitiveID,            nKvRt100::kNoPrimitiveID)
     KV_SETTING(u32,                 DMATapPrimitiveID,                      nKvRt100::kNoPrimitiveID)
-    KV_SETTING(nKvBroker100::tGUID, DeviceGUID,                             {})  // no effect
+    KV_SETTING(nKvBroker100::tGUID, DeviceGUID,                             {})  // for the real library alone
     KV_SETTING(u32,                 SampleAggregateSizeInBytes,             1)
     KV_SETTING(u64,                 TotalSampleAggregatesToTransfer,        0)   // 0: without a total
     KV_SETTING(u32,                 IsContinuous,                           0)   // 1: without a total
     KV_SETTING(u32,                 IsOverTransferAllowed,                  0)   // 1: drops what comes after the total
-    KV_SETTING(u32,                 PageLockedBufferSizeInSampleAggregates, 0)   // no effect, like all that follow
+    KV_SETTING(u32,                 PageLockedBufferSizeInSampleAggregates, 0)   // likewise, as all that follow
     KV_SETTING(u32,                 TransferThreshold,                      0)
     KV_SETTING(u32,                 BufferCoordinator,                      0)
     KV_SETTING(u32,                 IsTransferredEventEnabled,              0)

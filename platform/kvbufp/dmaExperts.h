@@ -38,7 +38,7 @@ class iDMADataTransferExpert : public nKvExpert200::iControlProviderExpert,
     virtual void setTransferGranuleEnabled(u32 enabled, tStatus2& status) = 0;
 
     virtual void finishConfiguration(tStatus2& status) = 0;  // files or updates the blocks
-    virtual void acceptChanges(tStatus2&) {}                 // the links between the four blocks never change
+    virtual void acceptChanges(tStatus2&) {}                 // for the real library alone
     virtual void reset(tStatus2& status) = 0;                // withdraws the blocks
 };
 
@@ -49,7 +49,7 @@ class iInputDMADataTransferExpert : public iDMADataTransferExpert {
     virtual void setTotalSampleAggregatesToAcquire(u64 total, tStatus2& status) = 0;
     virtual void setPreReferenceTriggerSampleAggregates(u64 count, tStatus2& status) = 0;
     virtual void setIsOverwritingInMainBufferAllowed(u32 allowed, tStatus2& status) = 0;
-    virtual void setRequestCondition(i32, tStatus2&) {}                // set at the board's FIFO instead
+    virtual void setRequestCondition(i32, tStatus2&) {}                // for the real library alone
     virtual void setReadPositionCode(i32 code, tStatus2& status) = 0;  // is handed on to the terminal
     virtual void setTransferMode(u32 mode, tStatus2& status) = 0;      // the streams' AccessorDeployment
 };
@@ -63,12 +63,13 @@ class iOutputDMADataTransferExpert : public iDMADataTransferExpert {
     virtual void setSampleAggregatesProduced(u32 primitiveID, u32 controlCode, tStatus2& status) = 0;
     virtual void setIsOverTransferAllowed(u32 allowed, tStatus2& status) = 0;
     virtual void setOnboardMemorySizeInBytes(u32 bytes, tStatus2& status) = 0;
-    // A start always fills the board's memory first, in the units of the DMA configuration.
+    // These two are for the real library alone. Here a start always fills the board's memory first, in the
+    // units of the DMA configuration.
     virtual void setIsOnboardMemoryPreloaded(u32, tStatus2&) {}
     virtual void setTransferGranularityInBytes(u32, tStatus2&) {}
 };
 
-// Callers may pass any allocation flags; they have no effect.
+// The allocation flags are for the real library alone.
 class tDMAExpertFactory {
   public:
     static std::unique_ptr<iInputDMADataTransferExpert> createInputExpert(u32 allocationFlags,

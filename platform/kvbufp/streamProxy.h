@@ -10,7 +10,7 @@ namespace nKvBufR100 {
 
 class tStreamProxySettings : public tListedSettings<tStreamProxySettings, nKvRt100::tPrimitiveSettings> {
     KV_SETTING(std::string, CommonName, {})
-    KV_SETTING(std::string, HostName, {})  // no effect, like the next
+    KV_SETTING(std::string, HostName, {})  // for the real library alone, like the next
     KV_SETTING(u32, SampleSizeInBytes, 1)
 
   public:

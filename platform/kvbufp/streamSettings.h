@@ -14,7 +14,7 @@ class tBufferStreamUserModeSettings
     KV_SETTING(u32,         KernelPrimitiveID,                nKvRt100::kNoPrimitiveID)  // owner of the buffer
     KV_SETTING(u32,         MainBufferSizeInSampleAggregates, 0)
     KV_SETTING(u32,         SampleAggregateSizeInBytes,       1)
-    KV_SETTING(u32,         AccessorDeployment,               1)                // no effect, like the next
+    KV_SETTING(u32,         AccessorDeployment,               1)                // for the real library alone, like the next
     KV_SETTING(std::string, BufferUpdaterDispatcherName,      {})
     KV_SETTING(tBehavior,   Behavior,                         tBehavior::wait)  // of reads and writes
     KV_SETTING(u32,         SleepTime,                        1)                // milliseconds
@@ -32,7 +32,7 @@ class tBufferStreamUserModeSettings
 class tBufferInputStreamUserModeSettings
     : public tListedSettings<tBufferInputStreamUserModeSettings, tBufferStreamUserModeSettings> {
     // clang-format off
-    KV_SETTING(u32, MirrorBufferSizeInSampleAggregates,  0)  // no effect
+    KV_SETTING(u32, MirrorBufferSizeInSampleAggregates,  0)  // for the real library alone
     KV_SETTING(u32, IsContinuous,                        0)  // 1: without a total
     KV_SETTING(u32, IsOverwritingInMainBufferAllowed,    0)
     KV_SETTING(u32, PreReferenceTriggerSampleAggregates, 0)  // not 0: the last aggregates before the end are the record
@@ -54,7 +54,7 @@ class tBufferOutputStreamUserModeSettings
     // clang-format off
     KV_SETTING(u32, IsRegenerationFromMainBufferAllowed,       0)
     KV_SETTING(u32, UseOnlyOnboardMemory,                      0)  // the board repeats the whole buffer
-    KV_SETTING(u32, DeviceFIFOTransferRequestConditionInBytes, 0)  // no effect
+    KV_SETTING(u32, DeviceFIFOTransferRequestConditionInBytes, 0)  // for the real library alone
     KV_SETTING(u32, SampleAggregatesProducedPrimitiveID,       nKvRt100::kNoPrimitiveID)  // primitive that counts them
     KV_SETTING(u32, SampleAggregatesProducedControlCode,       0)                         // control code that reads it
     // clang-format on
@@ -70,7 +70,7 @@ class tBufferOutputStreamUserModeSettings
 
 template <class Block>
 class tBufferStreamKernelModeSettings : public tListedSettings<Block, nKvRt100::tPrimitiveSettings> {
-    KV_SETTING(u32, AccessorDeployment, 1)  // no effect, like the next
+    KV_SETTING(u32, AccessorDeployment, 1)  // for the real library alone, like the next
     KV_SETTING(std::string, BufferUpdaterDispatcherName, {})
 
   public:

@@ -31,7 +31,7 @@ struct tImmedDigPort {
     u32 lineMask = 0;
     u32 immedPrimitiveID = nKvRt100::kNoPrimitiveID;  // of the port's static supervisor
     u32 rawDataWidth = 1;                             // bytes of the port in a sample, 1 to 4
-    u32 primitiveWidth = 4;                           // no effect
+    u32 primitiveWidth = 4;                           // for the real library alone
 
     static auto listFields(auto& r) {
         return nKvBroker100::fields(r.lineMask, r.immedPrimitiveID, r.rawDataWidth, r.primitiveWidth);
@@ -66,7 +66,7 @@ class tDigStreamSettings : public nKvRt100::tListedSettings<tDigStreamSettings> 
     // clang-format off
     KV_SETTING(u32, ReaderPrimitiveID, nKvRt100::kNoPrimitiveID)
     KV_SETTING(u32, RawDataWidth,      1)  // of a whole sample
-    KV_SETTING(u32, PrimitiveWidth,    4)  // no effect, like the next
+    KV_SETTING(u32, PrimitiveWidth,    4)  // for the real library alone, like the next
     KV_SETTING(u32, ReadOnDemand,      1)
     // clang-format on
 

@@ -33,8 +33,8 @@ class iDMAChannel {
     virtual ~iDMAChannel() = default;
 
     // Attribute 4 is the number of the channel, read only; attribute 0 the bytes per unit of the transfer
-    // count. Others are kept without effect. The two setters number their attributes separately;
-    // `getAttribute` answers those of the first.
+    // count. A simulated board does without the others, but a real one needs them. The two setters number
+    // their attributes separately; `getAttribute` answers those of the first.
     virtual u32 getAttribute(u32 attribute, i32* code) const = 0;
     virtual void setAttribute(u32 attribute, u32 value, i32* code) = 0;
     virtual void setEnumeratedAttribute(u32 attribute, u32 value, i32* code) = 0;

@@ -5,7 +5,7 @@
 // A block of zeroed memory that, if asked, boards can reach. Frees itself.
 class tMemBlockReferenceBase {
   public:
-    static constexpr u32 kReachable = 0x20;  // gives it a physical address; other flags have no effect
+    static constexpr u32 kReachable = 0x20;  // gives it a physical address; others serve the real library
 
     tMemBlockReferenceBase() = default;
     ~tMemBlockReferenceBase();
