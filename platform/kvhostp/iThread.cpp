@@ -72,8 +72,11 @@ std::unique_ptr<iThreadController> tThreadControllerFactory::create(iThread& thr
 }
 
 void tThreadUtility::sleep(u32 milliseconds) {
-    if (!isInterruptLevel())
-        tClock::get().wait(nKvHostSim::getDeadline(milliseconds, 1'000'000), nullptr);
+    if (isInterruptLevel())
+        return;
+    if (milliseconds == 0)
+        tPlatformClock::takeStep();  // else virtual time stands still for a loop of such sleeps
+    tClock::get().wait(nKvHostSim::getDeadline(milliseconds, 1'000'000), nullptr);
 }
 
 void tThreadUtility::yield() {

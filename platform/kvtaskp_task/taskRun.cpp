@@ -202,7 +202,10 @@ u32 tTask::waitUntilDone(u32 timeout, tStatus2& status) {
     if (look())
         return 1;
     events.waitForEndAfter(ends, timeout);
-    return look();
+    if (look())
+        return 1;
+    tPlatformClock::takeStep();
+    return 0;
 }
 
 // Takes the events that have come, until one says that the run is done. The end that a removal brings about
@@ -273,6 +276,8 @@ u32 tTask::useStream(tDataPath& path, tState level, tStatus2& status, Move move)
     else if (auto* const stream = getStream(*streams, status); path.fits(stream, status))
         count = move(*stream);
     runtime_->endStreamUse(path.getPrimitiveID(), status);
+    if (status.code == kStatusTimeout)
+        tPlatformClock::takeStep();
     return count;
 }
 
@@ -322,6 +327,8 @@ void tTask::waitForNextSampleClock(f64 seconds, u32& late, tStatus2& status) {
         raise(own, kStatusNotSupported);
     else if (level_ == kRunning)
         clockWaiter_->waitForNextSampleClock(seconds, late, own);
+    if (own.code == kStatusTimeout)
+        tPlatformClock::takeStep();
     if (level_ != kRunning) {
         own.clear();
         raise(own, kStatusCancelled);

@@ -1,0 +1,124 @@
+// What a program that measures meets on its bench.
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <optional>
+
+#include "acquisition/tBench.h"
+#include "kvhostp/iThread.h"
+#include "kvhostp/tPlatformClock.h"
+#include "kvtaskp_task/task.h"
+#include "support/times.h"
+
+namespace nAcquisition {
+namespace {
+
+using namespace nKvAttributes;
+using nKvDiag100::tStatus2;
+using nKvExpert200::tName, nKvExpert200::tTask;
+using nSimulation::tLines;
+
+struct Bench : testing::Test {
+    ~Bench() override { EXPECT_EQ(toExitStatus(status), 0); }
+
+    std::unique_ptr<tTask> makeTask(const tName& channel, u32 samples) {
+        auto task = std::make_unique<tTask>(u"", status);
+        task->createChannel(u"", channel, status);
+        task->setAttribute(kSampleTimingType, kSampleClock, status);
+        task->setAttribute(kSampleMode, kFinite, status);
+        task->setAttribute(kSamplesPerChannel, samples, status);
+        return task;
+    }
+    std::unique_ptr<tTask> makeOutput(u32 samples) {
+        auto output = makeTask(u"Dev1/ao0", samples);
+        output->setAttribute(kAOMinimum, -10, status);
+        output->setAttribute(kAOMaximum, 10, status);
+        return output;
+    }
+
+    tStatus2 status;
+    std::optional<tBench> bench{std::in_place, "PXIe-R754", status};
+};
+
+// ---- Time
+
+// Repeats a call that does not wait until it has found what it wants, which is not there at once.
+void expectToCome(const char* call, const std::function<bool(tStatus2& own)>& look) {
+    constexpr u32 kMostLooks = 50'000;
+    u32 looks = 0;
+    for (bool isThere = false; !isThere && looks < kMostLooks; ++looks) {
+        tStatus2 own;
+        isThere = look(own);
+        EXPECT_TRUE(own.code == 0 || own.code == kStatusTimeout) << call << ": " << describe(own);
+    }
+    EXPECT_GT(looks, 1u) << call;
+    EXPECT_LT(looks, kMostLooks) << call << " finds nothing for ever";
+}
+
+TEST_F(Bench, TimeMovesForAProgramThatNeverWaits) {
+    const auto lines = makeTask(u"Dev1/port0", 60), input = makeTask(u"Dev1/ai0", 60);
+    lines->setAttribute(kChannelType, kDigitalInput, status);
+    lines->setAttribute(kSampleClockSource, u"ai/SampleClock", status);
+    lines->start(status);
+    input->start(status);
+    f64 volts[1];
+    u32 count = 0;
+    const auto expectSamples = [&](const char* call, u32 end, const auto& readOne) {
+        expectToCome(call, [&](tStatus2& own) { return (count += readOne(own)) == end; });
+    };
+    expectSamples("read", 10, [&](tStatus2& own) { return input->read(volts, 1, 0, own); });
+    expectSamples("readRaw", 20, [&](tStatus2& own) { return input->readRaw(volts, 1, 0, own); });
+    count = 0;
+    expectSamples("read of lines", 50, [&](tStatus2& own) { return lines->read(volts, 1, 0, own); });
+    expectToCome("waitUntilDone", [&](tStatus2& own) { return input->waitUntilDone(0, own) != 0; });
+
+    // What is there takes no time.
+    input->read(volts, 1, 0, status);
+    const u64 end = tPlatformClock::now();
+    EXPECT_EQ(input->read(volts, 1, 0, status), 1u);
+    EXPECT_EQ(input->waitUntilDone(0, status), 1u);
+    EXPECT_EQ(tPlatformClock::now(), end);
+
+    expectToCome("sleep", [&](tStatus2&) {
+        tThreadUtility::sleep(0);
+        return tPlatformClock::now() > end + kMillisecond;
+    });
+}
+
+TEST_F(Bench, TimeMovesForAWriterThatNeverWaits) {
+    const std::vector<f64> volts(20'000);  // more than buffer and FIFO
+    const u32 count = static_cast<u32>(volts.size());
+    const auto output = makeOutput(2 * count);
+    output->setAttribute(kSampleClockRate, 1e6, status);
+    output->setAttribute(kOutputBufferSize, count, status);
+    output->setAttribute(kRegenerationMode, kDoNotRegenerate, status);
+    output->write(volts.data(), count, 0, status);
+    output->start(status);
+    u32 written = 0;
+    expectToCome("write", [&](tStatus2& own) {
+        written += output->write(volts.data(), count - written, 0, own);
+        return written == count;
+    });
+    expectToCome("waitUntilDone", [&](tStatus2& own) { return output->waitUntilDone(0, own) != 0; });
+    output->stop(status);
+}
+
+// There is never a next clock at once, so each of these waits is in vain.
+TEST_F(Bench, TimeMovesForALoopThatDoesNotWaitForItsClock) {
+    for (const i32 mode : {kWaitBlocking, kWaitPoll}) {
+        const auto output = makeOutput(100);
+        output->setAttribute(kSampleMode, kContinuous, status);
+        output->setAttribute(kNextSampleClockWaitMode, mode, status);
+        output->start(status);
+        const u64 end = tPlatformClock::now() + kMillisecond;
+        expectToCome("waitForNextSampleClock", [&](tStatus2& own) {
+            u32 late = 0;
+            output->waitForNextSampleClock(0, late, own);
+            return tPlatformClock::now() > end;
+        });
+        output->stop(status);
+    }
+}
+
+}  // namespace
+}  // namespace nAcquisition
