@@ -9,7 +9,8 @@
 namespace nAcquisition {
 
 // What a small program finds around it: the module loaded, and one simulated board as "Dev1". Time is
-// virtual, so the program sees the same on every machine, however busy.
+// virtual, so the program sees the same on every machine, however busy. There is one bench at a time: while
+// it lives, another gets kStatusHeldByOther and a board that no task can reach.
 class tBench {
   public:
     tBench(std::string_view boardName,
@@ -20,7 +21,8 @@ class tBench {
 
   private:
     struct tParts;
-    const std::unique_ptr<tParts> parts_;
+    std::unique_ptr<tParts> parts_;                      // null: it was refused
+    std::unique_ptr<nSimulation::tBoard> refusedBoard_;  // and then has this board
 };
 
 // What has happened, where it arose and what it is about; empty when nothing has.

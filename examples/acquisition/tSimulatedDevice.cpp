@@ -60,11 +60,6 @@ i16 getLeftJustified(u32 unusedBits, u32 channel, u64 scan) {
     return static_cast<i16>(tSimulatedDevice::getExpectedSample(channel, scan) << unusedBits);
 }
 
-std::unique_ptr<nSimulation::tBoard> createBoard(u32 productID) {
-    const auto* simulation = std::ranges::find(kSimulations, productID, &tSimulation::productID);
-    return nSimulation::tBoard::create(simulation->model, productID);
-}
-
 constexpr u32 kNoParent = nKvHostSim::tDeviceRecord().parentID;
 
 u32 makeDeviceID() {
@@ -124,6 +119,11 @@ const nSylRLP100::tBoardDescriptor& findSimulatedBoard(std::string_view model) {
     throw std::invalid_argument("no simulation of " + std::string(model));
 }
 
+std::unique_ptr<nSimulation::tBoard> createSimulatedBoard(const nSylRLP100::tBoardDescriptor& descriptor) {
+    const auto* simulation = std::ranges::find(kSimulations, descriptor.productID, &tSimulation::productID);
+    return nSimulation::tBoard::create(simulation->model, descriptor.productID);
+}
+
 tSimulatedDevice::tSimulatedDevice(const nSylRLP100::tBoardDescriptor& descriptor, tStatus2& status,
                                    const tSimulatedDevice* parent)
     : descriptor_(descriptor),
@@ -133,7 +133,7 @@ tSimulatedDevice::tSimulatedDevice(const nSylRLP100::tBoardDescriptor& descripto
       parentID_(parent != nullptr ? parent->id_ : kNoParent),
       guid_(std::array<u32, 4>{descriptor.productID, 0, 0, id_}),
       name_(fileInStore(descriptor, host_, guid_, status)),
-      board_(createBoard(descriptor.productID)) {
+      board_(createSimulatedBoard(descriptor)) {
     restartInputs();
     insert(status);
 }

@@ -28,6 +28,8 @@ class tLoadedModule {
 std::span<const nSylRLP100::tBoardDescriptor* const> getSimulatedBoards();
 // The first with this in its name: "R754", "PXI-R745". Throws when there is none.
 const nSylRLP100::tBoardDescriptor& findSimulatedBoard(std::string_view model);
+// A board alone, which no machine has yet.
+std::unique_ptr<nSimulation::tBoard> createSimulatedBoard(const nSylRLP100::tBoardDescriptor& descriptor);
 
 // A simulated board in the device tree, with the driver that the framework starts for it. Its inputs count
 // the scans: whatever is lost, doubled or swapped on the way shows in the samples.

@@ -120,5 +120,48 @@ TEST_F(Bench, TimeMovesForALoopThatDoesNotWaitForItsClock) {
     }
 }
 
+// ---- The only bench
+
+TEST_F(Bench, RefusesAnotherBesideIt) {
+    bench->getBoard().setInput(0, 4);
+    const auto input = makeTask(u"Dev1/ai0", 100);
+    f64 volts[10];
+    input->read(volts, 10, 1000, status);
+    auto expectToGoOn = [&, last = tPlatformClock::now()]() mutable {
+        EXPECT_EQ(input->read(volts, 10, 1000, status), 10u);
+        EXPECT_NEAR(volts[9], 4, 0.001);
+        EXPECT_NEAR(tPlatformClock::now() - std::exchange(last, tPlatformClock::now()), 10 * kMillisecond,
+                    kMillisecond);
+    };
+    {
+        tStatus2 refusal;
+        tBench other("PCI-R750", refusal);
+        EXPECT_EQ(refusal.code, kStatusHeldByOther);
+        EXPECT_NE(describe(refusal).find("bench"), std::string::npos) << describe(refusal);
+        nSimulation::tBoard& board = other.getBoard();
+        board.setInput(0, 1);
+        board.setLine(tLines::kPFI, 1, true);
+        EXPECT_TRUE(board.getLine(tLines::kPFI, 1));
+        EXPECT_EQ(board.getOutput(0), 0);
+        expectToGoOn();
+    }
+    expectToGoOn();
+    tStatus2 refusal;
+    const tBench third("PCI-R750", refusal);
+    EXPECT_EQ(refusal.code, kStatusHeldByOther);
+}
+
+TEST_F(Bench, MakesRoomForTheNext) {
+    for (const char* const board : {"PCI-R784", "PXI-R745"}) {
+        bench.reset();
+        EXPECT_THROW(tBench("R999", status), std::invalid_argument);
+        bench.emplace(board, status);
+        f64 volts = 0;
+        bench->getBoard().setInput(0, 4);
+        EXPECT_EQ(makeTask(u"Dev1/ai0", 10)->read(&volts, 1, 1000, status), 1u);
+        EXPECT_NEAR(volts, 4, 0.01);
+    }
+}
+
 }  // namespace
 }  // namespace nAcquisition

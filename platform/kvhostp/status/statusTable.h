@@ -22,7 +22,7 @@ KV_STATUS(kStatusRegisterNotReadable,                 -50009, "This cannot be re
 KV_STATUS(kStatusReadBeyondEnd,                       -50010, "The read goes beyond the end.")
 KV_STATUS(kStatusRegisterNotWritable,                 -50012, "This cannot be written, or is not open for writing.")
 KV_STATUS(kStatusWriteBeyondEnd,                      -50013, "The write goes beyond the end.")
-KV_STATUS(kStatusHeldByOther,                         -50103, "It is in use already: by another task or a calibration, or by another setting of this task.")
+KV_STATUS(kStatusHeldByOther,                         -50103, "It is in use already: by another task, calibration or bench, or by another setting of this task.")
 KV_STATUS(kStatusNotInitialized,                      -50104, "The object has not been started or given its identity.")
 KV_STATUS(kStatusInconsistent,                        -50150, "A call came out of order, an argument is outside its range or in use already, or data is damaged.")
 KV_STATUS(kStatusFPGANotDone,                         -50151, "The FPGA did not accept its image.")
