@@ -62,7 +62,7 @@ void tBoard::setDither(bool on) {
 }
 
 f64 tBoard::getOutput(u32 channel) {
-    auto changing = change();
+    auto looking = look();
     return analog_.getOutput(channel);
 }
 
@@ -78,12 +78,12 @@ void tBoard::setLine(tLines lines, u32 line, bool level) {
 }
 
 bool tBoard::getLine(tLines lines, u32 line) {
-    auto changing = change();
+    auto looking = look();
     return signals_.getPin(tSignals::getLine(lines, line));
 }
 
 u64 tBoard::takePulses(tLines lines, u32 line) {
-    auto changing = change();
+    auto looking = look();
     return signals_.takePulses(tSignals::getLine(lines, line));
 }
 
@@ -93,7 +93,7 @@ void tBoard::setLineClock(tLines lines, u32 line, u64 period) {
 }
 
 u64 tBoard::getLineClock(tLines lines, u32 line) {
-    auto changing = change();
+    auto looking = look();
     return signals_.getClock(tSignals::getLine(lines, line));
 }
 
@@ -104,7 +104,7 @@ void tBoard::connect(tLines from, u32 fromLine, tLines to, u32 toLine) {
 }
 
 u8 tBoard::getEEPROM(u32 address) {
-    auto changing = change();
+    auto looking = look();
     return eepromCells_[address];
 }
 
@@ -124,7 +124,7 @@ void tBoard::mendEEPROM() {
 }
 
 std::vector<nKvHostSim::tRegisterAccess> tBoard::takeUnknownAccesses() {
-    auto changing = change();
+    auto looking = look();
     return std::exchange(unknown_, {});
 }
 

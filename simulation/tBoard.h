@@ -31,8 +31,10 @@ class tBoard : public nKvHostSim::tSimulatedBoard, protected iSourceUser {
     static std::unique_ptr<tBoard> create(tModel model, u32 productID);
 
     void setInput(u32 channel, f64 volts);  // 0 V at first; channel 8: PFI0 as trigger input of older boards
-    void setInput(u32 channel, std::function<f64(u64 time)> volts);  // runs under the board's lock
-    void setInputError(u32 channel, f64 gain, f64 offset);           // relative, and in codes
+    // The function may look at the board (`get...`, `take...`), which is then as it is at that time; it may
+    // not change the board. It runs on whatever thread looks at the board.
+    void setInput(u32 channel, std::function<f64(u64 time)> volts);
+    void setInputError(u32 channel, f64 gain, f64 offset);  // relative, and in codes
     void setRangeError(u32 channel, f64 rangeEnd, f64 gain,
                        f64 offset);                          // added to these in that range alone
     void setBow(u32 channel, f64 codes);                     // the converter's bend
@@ -55,7 +57,7 @@ class tBoard : public nKvHostSim::tSimulatedBoard, protected iSourceUser {
     virtual void clock(tClock clock, u32 ticks) = 0;  // by hand
     virtual std::vector<u8> takeDigitalOutput() = 0;  // what correlated output has put out
     virtual u64 takeDigitalOutputGaps() = 0;  // how often clocks have passed without one before the next
-    // What correlated input takes in place of the port's levels; runs under the board's lock.
+    // What correlated input takes in place of the port's levels; the function as for `setInput`.
     virtual void setDigitalInput(std::function<u8(u8 levels)> sample) = 0;
 
     virtual void force(tFault fault) = 0;

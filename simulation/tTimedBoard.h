@@ -352,19 +352,19 @@ void tTimedBoard<Parts>::onSource(u32 code, tEvent event) {
 
 template <class Parts>
 std::vector<tUpdate> tTimedBoard<Parts>::takeUpdates() {
-    auto changing = change();
+    auto looking = look();
     return outputs_.takeUpdates();
 }
 
 template <class Parts>
 std::vector<u8> tTimedBoard<Parts>::takeDigitalOutput() {
-    auto changing = change();
+    auto looking = look();
     return correlatedIO_.takeOutput();
 }
 
 template <class Parts>
 u64 tTimedBoard<Parts>::takeDigitalOutputGaps() {
-    auto changing = change();
+    auto looking = look();
     return correlatedIO_.takeGaps();
 }
 

@@ -277,7 +277,7 @@ void tQRTBoard::hold(u32 offset, bool on) {
 }
 
 u8 tQRTBoard::getTrim(u32 line, u32 output) {
-    auto changing = change();
+    auto looking = look();
     return serialLine_.getTrim(line, output);
 }
 
@@ -298,7 +298,7 @@ void tQRTBoard::setMemory(u32 bytes) {
 }
 
 std::vector<u8> tQRTBoard::getImage(u32 number) {
-    auto changing = change();
+    auto looking = look();
     return loader_.getImage(number);
 }
 

@@ -163,5 +163,51 @@ TEST_F(Bench, MakesRoomForTheNext) {
     }
 }
 
+// ---- Circuits around the board
+
+// The input's clock comes with the output's update.
+TEST_F(Bench, AnInputMayFollowWhatTheBoardPutsOut) {
+    nSimulation::tBoard& board = bench->getBoard();
+    board.setInput(0, [&](u64) { return board.getOutput(0) / 2; });
+    board.setInput(1, [&](u64) { return board.getLine(tLines::kPFI, 1) ? 3 : -3; });
+    constexpr u32 kSamples = 10;
+    f64 wave[kSamples], back[kSamples][2];
+    for (u32 sample = 0; sample < kSamples; ++sample)
+        wave[sample] = 0.5 * sample;
+    const auto output = makeOutput(kSamples), input = makeTask(u"Dev1/ai0", kSamples);
+    output->setAttribute(kOutputBufferSize, kSamples, status);
+    output->setAttribute(kSampleClockDestinations, std::vector<tName>{u"PXI_Trig0"}, status);
+    input->createChannel(u"", u"Dev1/ai1", status);
+    input->setAttribute(kSampleClockSource, u"PXI_Trig0", status);
+    output->write(wave, kSamples, 1000, status);
+    input->start(status);
+    board.setLine(tLines::kPFI, 1, true);
+    output->start(status);
+    ASSERT_EQ(input->read(back[0], kSamples, 1000, status), kSamples);
+    for (u32 sample = 0; sample < kSamples; ++sample) {
+        EXPECT_NEAR(back[sample][0], wave[sample] / 2, 0.001) << sample;
+        EXPECT_NEAR(back[sample][1], 3, 0.001) << sample;
+    }
+}
+
+TEST(BenchDeathTest, AnInputThatChangesTheBoardEndsTheProgram) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    tStatus2 status;
+    const auto readFrom = [&](const std::function<void(nSimulation::tBoard&)>& change) {
+        tBench bench("PXIe-R754", status);
+        nSimulation::tBoard& board = bench.getBoard();
+        board.setInput(0, [&](u64) {
+            change(board);
+            return 0;
+        });
+        tTask task(u"", status);
+        task.createChannel(u"", u"Dev1/ai0", status);
+        f64 volts = 0;
+        task.read(&volts, 1, 1000, status);
+    };
+    EXPECT_DEATH(readFrom([](auto& board) { board.setLine(tLines::kPFI, 1, true); }), "would never return");
+    EXPECT_DEATH(readFrom([](auto& board) { board.setInput(0, 1); }), "would never return");
+}
+
 }  // namespace
 }  // namespace nAcquisition

@@ -1,25 +1,40 @@
 #include "kvhostp/simulatedBus/tSimulatedBoard.h"
 
 #include <algorithm>
+#include <cstdlib>
 
+#include "kvhostp/hostLog.h"
 #include "kvhostp/simulatedBus/tSimulatedBus.h"
 #include "kvhostp/tPlatformClock.h"
 
 namespace nKvHostSim {
 
-tBoardChange::tBoardChange(tSimulatedBoard& board, bool isStore) : board_(board) {
+tBoardChange::tBoardChange(tSimulatedBoard& board, tKind kind)
+    : board_(board), isInside_(board.holder_.load(std::memory_order_relaxed) == std::this_thread::get_id()) {
+    if (isInside_ && kind != kLook) {
+        _hostLogEvent(
+            "kvhostp", "tSimulatedBoard", 3, "a call that would never return",
+            "a function that a board calls may look at the board, but neither change it nor use a task");
+        std::abort();
+    }
+    if (isInside_)
+        return;
     board_.lock_.lock();
+    board_.holder_.store(std::this_thread::get_id(), std::memory_order_relaxed);
     const u64 now = tPlatformClock::now();
     if (now != board_.present_)  // else the last change has left the board at this very time
         board_.advanceTo(now);
-    if (!isStore && !board_.stores_.empty())  // a store comes behind the others
+    if (kind != kStore && !board_.stores_.empty())  // a store comes behind the others
         board_.finishStores();
 }
 
 tBoardChange::~tBoardChange() {
+    if (isInside_)
+        return;
     const u64 nextEvent = board_.advanceTo(board_.present_);
     tSimulatedBus* bus = board_.bus_;
     const u32 completed = bus != nullptr ? bus->noteBoard(nextEvent) : 0;
+    board_.holder_.store({}, std::memory_order_relaxed);
     board_.lock_.unlock();
     if (completed != 0)
         bus->reportCompleted(completed);
@@ -28,14 +43,14 @@ tBoardChange::~tBoardChange() {
 tSimulatedBoard::~tSimulatedBoard() = default;
 
 void tSimulatedBoard::setLogging(bool on) {
-    const std::lock_guard lock(lock_);
+    const auto changing = change();
     isLogging_ = on;
     if (on)
         log_.reserve(1 << 16);  // so that an access at interrupt level need not allocate
 }
 
 std::vector<tRegisterAccess> tSimulatedBoard::takeLog() {
-    const std::lock_guard lock(lock_);
+    const auto looking = look();
     std::vector<tRegisterAccess> taken = log_;
     log_.clear();
     return taken;
@@ -54,10 +69,6 @@ void tSimulatedBoard::setImperfections(const tImperfections& limits) {
 
 u32 tSimulatedBoard::getSpaceSize(u32) const {
     return 0x10000;
-}
-
-tBoardChange tSimulatedBoard::change() {
-    return tBoardChange(*this);
 }
 
 u32 tSimulatedBoard::giveToChannel(u32 channel, const void* data, u32 bytes) {
@@ -88,7 +99,7 @@ u64 tSimulatedBoard::advanceTo(u64 now) {
 u32 tSimulatedBoard::access(tRegisterAccess& access) {
     u64 duration = 0;
     {
-        const tBoardChange changing(*this, access.isWrite);
+        const tBoardChange changing(*this, access.isWrite ? tBoardChange::kStore : tBoardChange::kChange);
         if (access.isWrite)
             store(access);
         else

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <atomic>
 #include <mutex>
+#include <thread>
 #include <vector>
 
 #include "kvhostp/hostTypes.h"
@@ -24,8 +26,14 @@ struct tRegisterAccess {
 // Holds a board still for a test hook: takes the board's lock and brings the board to the present, with every
 // store that is still on its way; at its end the bus looks at the interrupt line and at the board's next
 // event.
+//
+// A test may have given the board a function, which the board calls with its lock held. There a look finds
+// the board as it is at that moment of its time, and everything else ends the program, because it could only
+// hang.
 class [[nodiscard]] tBoardChange {
   public:
+    enum tKind { kLook, kChange, kStore };
+
     ~tBoardChange();
     tBoardChange(const tBoardChange&) = delete;
     tBoardChange& operator=(const tBoardChange&) = delete;
@@ -33,8 +41,10 @@ class [[nodiscard]] tBoardChange {
   private:
     friend class tSimulatedBoard;
     friend class tSimulatedBus;
-    explicit tBoardChange(tSimulatedBoard& board, bool isStore = false);
+    explicit tBoardChange(tSimulatedBoard& board, tKind kind = kChange);
+
     tSimulatedBoard& board_;
+    const bool isInside_;  // a function that the board has called
 };
 
 // A simulated board. The virtual operations run under the board's lock, one at a time, on whatever thread
@@ -64,7 +74,9 @@ class tSimulatedBoard {
     virtual bool isInterruptAsserted() const = 0;  // level of the line, enables included
     virtual u32 getSpaceSize(u32 space) const;     // 0x10000; 0: cannot be mapped
 
-    tBoardChange change();  // every hook for tests begins with `auto changing = change();`
+    // Every hook for tests begins with one of these: `auto changing = change();`.
+    tBoardChange change() { return tBoardChange(*this); }
+    tBoardChange look() { return tBoardChange(*this, tBoardChange::kLook); }
 
     u32 giveToChannel(u32 channel, const void* data, u32 bytes);  // board to memory: bytes taken
     u32 takeFromChannel(u32 channel, void* data, u32 bytes);      // memory to board: bytes given
@@ -87,7 +99,8 @@ class tSimulatedBoard {
     void log(const tRegisterAccess& access);
 
     std::mutex lock_;
-    u64 present_ = ~u64{0};  // the time to which the board was last advanced
+    std::atomic<std::thread::id> holder_;  // of the lock, while it may call a function of a test
+    u64 present_ = ~u64{0};                // the time to which the board was last advanced
     tSimulatedBus* bus_ = nullptr;
     u64 interruptLatency_ = 0;
     std::vector<tRegisterAccess> stores_;  // on their way, with the times at which they act

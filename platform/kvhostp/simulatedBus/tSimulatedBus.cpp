@@ -252,7 +252,9 @@ u64 tSimulatedBus::getForeignInterrupt() {
 
 void tSimulatedBus::serveInterrupts(std::unique_lock<std::mutex>& lock) {
     while (!isEnding_) {
+        board_->holder_.store(std::this_thread::get_id(), std::memory_order_relaxed);
         const u64 nextEvent = board_->advanceTo(tPlatformClock::now());
+        board_->holder_.store({}, std::memory_order_relaxed);
         const u64 due = lookAtLine();
         const u32 completed = std::exchange(completed_, 0);
         if (completed != 0) {
