@@ -20,6 +20,30 @@ struct tOnlyOne {
     ~tOnlyOne() { isThereOne = false; }
 };
 
+// A unit that has no partner in a surrogate pair becomes the replacement character.
+std::string toUTF8(std::u16string_view text) {
+    constexpr u32 kReplacement = 0xFFFD;
+    const auto isLeading = [](u32 unit) { return unit >> 10 == 0xD800 >> 10; };
+    const auto isTrailing = [](u32 unit) { return unit >> 10 == 0xDC00 >> 10; };
+    std::string bytes;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        u32 letter = text[i];
+        if (isLeading(letter) && i + 1 < text.size() && isTrailing(text[i + 1]))
+            letter = 0x10000 + ((letter & 0x3FF) << 10) + (text[++i] & 0x3FF);
+        else if (isLeading(letter) || isTrailing(letter))
+            letter = kReplacement;
+        if (letter < 0x80) {
+            bytes += static_cast<char>(letter);
+            continue;
+        }
+        u32 further = letter < 0x800 ? 1 : letter < 0x10000 ? 2 : 3;  // bytes behind the first
+        bytes += static_cast<char>(0xF0 << (3 - further) | letter >> 6 * further);
+        while (further-- > 0)
+            bytes += static_cast<char>(0x80 | (letter >> 6 * further & 0x3F));
+    }
+    return bytes;
+}
+
 }  // namespace
 
 struct tBench::tParts {
@@ -49,8 +73,7 @@ nSimulation::tBoard& tBench::getBoard() {
 
 std::string describe(const tStatus2& status) {
     tStatus2 own;
-    const std::u16string text = nKvExpert200::tTask(u"", own).describe(status);
-    return {text.begin(), text.end()};  // all names on the bench are ASCII
+    return toUTF8(nKvExpert200::tTask(u"", own).describe(status));
 }
 
 int toExitStatus(const tStatus2& status) {

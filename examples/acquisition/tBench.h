@@ -25,7 +25,7 @@ class tBench {
     std::unique_ptr<nSimulation::tBoard> refusedBoard_;  // and then has this board
 };
 
-// What has happened, where it arose and what it is about; empty when nothing has.
+// What has happened, where it arose and what it is about, in UTF-8; empty when nothing has.
 std::string describe(const nKvDiag100::tStatus2& status);
 // What main answers, after it has told of an error.
 int toExitStatus(const nKvDiag100::tStatus2& status);

@@ -7,6 +7,7 @@
 #include "acquisition/tBench.h"
 #include "kvhostp/iThread.h"
 #include "kvhostp/tPlatformClock.h"
+#include "kvtaskp/tReport.h"
 #include "kvtaskp_task/task.h"
 #include "support/times.h"
 
@@ -207,6 +208,29 @@ TEST(BenchDeathTest, AnInputThatChangesTheBoardEndsTheProgram) {
     };
     EXPECT_DEATH(readFrom([](auto& board) { board.setLine(tLines::kPFI, 1, true); }), "would never return");
     EXPECT_DEATH(readFrom([](auto& board) { board.setInput(0, 1); }), "would never return");
+}
+
+// ---- Texts
+
+TEST_F(Bench, TellsOfChannelsInAnyScript) {
+    const struct {
+        std::u16string name;
+        std::string text;
+    } cases[] = {
+        {u"Druck 5~\u007F", "Druck 5~\x7F"},
+        {u"\u0080\u00FC\u07FF", "\xC2\x80\xC3\xBC\xDF\xBF"},
+        {u"\u0800\u5727\uD7FF\uE000\uFFFD", "\xE0\xA0\x80\xE5\x9C\xA7\xED\x9F\xBF\xEE\x80\x80\xEF\xBF\xBD"},
+        {u"\U00010000\U0001F321\U0010FFFF", "\xF0\x90\x80\x80\xF0\x9F\x8C\xA1\xF4\x8F\xBF\xBF"},
+        {{u'a', 0xD83C, u'b', 0xDF21, u'c', 0xDF21, 0xD83C, 0xD83C},
+         "a\xEF\xBF\xBD"
+         "b\xEF\xBF\xBD"
+         "c\xEF\xBF\xBD\xEF\xBF\xBD\xEF\xBF\xBD"},
+    };
+    for (const auto& row : cases) {
+        tStatus2 own;
+        raise(own, kStatusValueOutOfRange, nKvExpert200::tReport().channel(tName(row.name)));
+        EXPECT_TRUE(describe(own).ends_with("\nChannel: " + row.text)) << describe(own);
+    }
 }
 
 }  // namespace

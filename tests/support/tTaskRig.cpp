@@ -1,5 +1,6 @@
 #include "support/tTaskRig.h"
 
+#include "acquisition/tBench.h"
 #include "kvdiagp/description.h"
 #include "support/expertRig.h"
 
@@ -52,8 +53,7 @@ tItems tTaskRig::getReportItems() const {
 }
 
 std::string tTaskRig::describe() const {
-    const std::u16string text = task != nullptr ? task->describe(status) : u"";
-    return {text.begin(), text.end()};
+    return nAcquisition::describe(status);
 }
 
 }  // namespace nTest
