@@ -29,17 +29,19 @@ bool tClocks::write(u32 key, u32 value, u64 now) {
             break;
         default: return false;
     }
-    updateLock();
+    isLocked_.follow(canLock());
     return true;
 }
 
+// Only a store makes the lock bit settle. Nobody need read it for the PLL to lose its clock or to find it
+// again.
 void tClocks::setReferenceClock(bool present) {
     isReferencePresent_ = present;
-    updateLock();
+    isLocked_.set(canLock());
 }
 
-void tClocks::updateLock() {
-    isLocked_.follow(isReferenceSelected_ && isPLLRunning_ && isReferencePresent_);
+bool tClocks::canLock() const {
+    return isReferenceSelected_ && isPLLRunning_ && isReferencePresent_;
 }
 
 u64 tClocks::findTick() const {

@@ -34,7 +34,7 @@ class tClocks {
         void follow(const tSignals& signals, u64 now);
         void run(tSignals& signals, u64 now);
     };
-    void updateLock();
+    bool canLock() const;
     u64 findTick() const;
 
     tSignals& signals_;

@@ -15,6 +15,8 @@ INSTANTIATE_TEST_SUITE_P(, WithOutputs, modelsThat([](const tModelRow& row) { re
                          nameOfRow);
 INSTANTIATE_TEST_SUITE_P(, WithClockedLines,
                          modelsThat([](const tModelRow& row) { return row.hasClockedLines; }), nameOfRow);
+INSTANTIATE_TEST_SUITE_P(, WithReferenceClock, modelsThat([](const tModelRow& row) { return row.isNewer; }),
+                         nameOfRow);
 
 namespace {
 

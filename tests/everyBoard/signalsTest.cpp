@@ -235,6 +235,18 @@ TEST_P(WithClockedLines, OnlyANewerBoardExportsTheirClock) {
     }
 }
 
+TEST_P(WithReferenceClock, HearsAtEachStartWhetherTheClockIsThere) {
+    for (const bool isThere : {true, false, true, true, false, false, true}) {
+        board.setReferenceClock(isThere);
+        time.advance(kSecond);
+        useInputs(1, 100'000);
+        set(kReferenceClockSource, widen(triggerLine(0).name));
+        set(kReferenceClockRate, 10e6);
+        task->start(status);
+        EXPECT_EQ(takeCode(), isThere ? 0 : kStatusPLLNotLocked);
+    }
+}
+
 TEST_P(EveryModel, RunsOnTheTimebaseOfAnotherBoardAndOffersItsOwn) {
     const tPin line = triggerLine(7);
     const u64 period = model.isNewer ? 100 : 50;  // of the reference clock, of the master timebase

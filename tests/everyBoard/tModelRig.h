@@ -198,5 +198,6 @@ class tModelRig : public testing::TestWithParam<tModelRow>, public tTaskRig {
 struct EveryModel : tModelRig {};
 struct WithOutputs : tModelRig {};
 struct WithClockedLines : tModelRig {};
+struct WithReferenceClock : tModelRig {};
 
 }  // namespace nTest
