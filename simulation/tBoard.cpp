@@ -113,6 +113,11 @@ void tBoard::setEEPROM(u32 address, u8 value) {
     eepromCells_[address] = value;
 }
 
+void tBoard::misreadEEPROM(u32 address, u8 bits) {
+    auto changing = change();
+    eepromCells_.misreadOnce(address, bits);
+}
+
 void tBoard::breakEEPROM(u32 bytes) {
     auto changing = change();
     eepromCells_.breakAfter(bytes);

@@ -66,6 +66,7 @@ class tBoard : public nKvHostSim::tSimulatedBoard, protected iSourceUser {
     virtual void hold(u32 offset, bool on) = 0;  // keeps a settling bit from settling
     u8 getEEPROM(u32 address);
     void setEEPROM(u32 address, u8 value);
+    void misreadEEPROM(u32 address, u8 bits);  // the next read of this byte has these bits wrong
     // The chip programs so many more bytes; the next becomes 0xFF, then it stays busy and drops writes until
     // it is mended.
     void breakEEPROM(u32 bytes);

@@ -23,6 +23,13 @@ class tEEPROMCells {
 
     u8& operator[](u32 address) { return bytes_[address % kSize]; }
 
+    // What the board's end of the line gets.
+    u8 read(u32 address) {
+        const bool isMisread = misread_.address == address % kSize;
+        return (*this)[address] ^ (isMisread ? std::exchange(misread_, {}).bits : u8{0});
+    }
+    void misreadOnce(u32 address, u8 bits) { misread_ = {address, bits}; }
+
     // The factory's side; most significant byte first.
     void put(tItem item) {
         for (u32 i = item.bytes; i-- > 0; item.value >>= 8)
@@ -49,6 +56,10 @@ class tEEPROMCells {
 
   private:
     std::array<u8, kSize> bytes_{};
+    struct {
+        u32 address = kSize;  // none
+        u8 bits = 0;
+    } misread_;
     std::optional<u32> bytesToFailure_;
     bool isBroken_ = false;
     const tBoardTime& time_;

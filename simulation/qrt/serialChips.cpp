@@ -75,7 +75,7 @@ void tSerialEEPROM::takeByte(u32 number) {
         byteOut_ = status_ | u8{isBusy()};
         busyReads_ -= busyReads_ > 0;
     } else if (instruction_ == kRead && number + 1 >= getHeaderBytes()) {
-        byteOut_ = cells_[address_++ % (isSmall_ ? 512 : 1024)];
+        byteOut_ = cells_.read(address_++ % (isSmall_ ? 512 : 1024));
     }
 }
 

@@ -89,7 +89,7 @@ std::optional<u32> tTarselEEPROM::readWindow(u32 key) const {
     const u32 address = (key >> 8) - kWindow;
     if (address >= tEEPROMCells::kSize || key != r8(kWindow + address))
         return std::nullopt;
-    return isAnswering() ? bytes_[address] : 0xFF;
+    return isAnswering() ? bytes_.read(address) : 0xFF;
 }
 
 bool tTarselEEPROM::writeWindow(u32 key, u32 value, u64 now) {

@@ -38,22 +38,47 @@ T readNumber(tVaroEEPROMRuntimeManager& eeprom, u32 address, tStatus2& status) {
     return value;
 }
 
+// A bit that is misread once must not change stored data for good.
+template <class Finding>
+bool isConfirmed(Finding&& finding) {
+    return finding() && finding();
+}
+
+// What the old layouts have of the external calibration.
+struct tOldCalibration {
+    u8 day, month;
+    u16 year;
+    u8 degrees;
+    bool operator==(const tOldCalibration&) const = default;
+};
+
+tOldCalibration readOldCalibration(tVaroEEPROMRuntimeManager& eeprom, tStatus2& status) {
+    return {.day = readNumber<u8>(eeprom, kDayAddress, status),
+            .month = readNumber<u8>(eeprom, kMonthAddress, status),
+            .year = readNumber<u16>(eeprom, kYearAddress, status),
+            .degrees = readNumber<u8>(eeprom, kDegreesAddress, status)};
+}
+
 // Local midnight of the stored date, in seconds since 1904.
-i64 readCalibrationTime(tVaroEEPROMRuntimeManager& eeprom, tStatus2& status) {
+i64 getCalibrationTime(const tOldCalibration& old) {
     constexpr i64 kFrom1904To1970 = 2'082'844'800;
     constexpr i32 kYearZero = 1900;
     std::tm date{};
-    date.tm_mday = readNumber<u8>(eeprom, kDayAddress, status);
-    date.tm_mon = readNumber<u8>(eeprom, kMonthAddress, status) - 1;
-    date.tm_year = readNumber<u16>(eeprom, kYearAddress, status) - kYearZero;
+    date.tm_mday = old.day;
+    date.tm_mon = old.month - 1;
+    date.tm_year = old.year - kYearZero;
     return std::mktime(&date) + kFrom1904To1970;
 }
 
-// The byte that says that the job is done is written last, here and below.
+// Where two readings differ, the upgrade is left to the next start. The byte that says that the job is done
+// is written last, here and below.
 void upgradeLayout(tVaroEEPROMRuntimeManager& eeprom, tStatus2& status) {
     constexpr u32 kTimeSize = 6;
-    const i64 time = readCalibrationTime(eeprom, status);
-    const u32 halfDegrees = 2 * readNumber<u8>(eeprom, kDegreesAddress, status);
+    const tOldCalibration old = readOldCalibration(eeprom, status);
+    if (old != readOldCalibration(eeprom, status))
+        return;
+    const i64 time = getCalibrationTime(old);
+    const u32 halfDegrees = 2 * old.degrees;
     eeprom.close(status);
 
     eeprom.setArea(kExternalCalibrationArea, status);
@@ -92,11 +117,14 @@ void upgradeEEPROMLayout(nKvRt120::tDriverProxy& proxy, const tBoardDescriptor& 
         return;
     withEEPROMWhenFree(proxy, descriptor, status, [&](tVaroEEPROMRuntimeManager& eeprom) {
         eeprom.openForRead(status);
-        if (readNumber<u8>(eeprom, kLayoutAddress, status) < kCurrentLayout)
+        const auto isOld = [&] { return readNumber<u8>(eeprom, kLayoutAddress, status) < kCurrentLayout; };
+        if (isConfirmed(isOld))
             upgradeLayout(eeprom, status);
         const u8 identification = getIdentificationByte(descriptor);
-        if (descriptor.eepromRecord->contentMap == nSylRLP100::tContentMapKind::kR745 &&
-            readNumber<u8>(eeprom, kIdentificationAddress, status) != identification)
+        const auto isWrong = [&] {
+            return readNumber<u8>(eeprom, kIdentificationAddress, status) != identification;
+        };
+        if (descriptor.eepromRecord->contentMap == nSylRLP100::tContentMapKind::kR745 && isConfirmed(isWrong))
             repairIdentification(eeprom, identification, status);
         eeprom.close(status);
     });

@@ -144,6 +144,29 @@ TEST(OlderStart, UpgradesAnOldLayoutOnce) {
     EXPECT_EQ(upgraded[497], 0);
 }
 
+TEST(OlderStart, AMisreadBitSpoilsNothingThatIsStored) {
+    using tChanges = std::initializer_list<std::pair<u32, u8>>;
+    const tChanges asItIs{}, oldLayout{{503, 10}, {506, 15}, {507, 6}, {508, 0xD5}, {509, 7}, {379, 130}};
+    const struct {
+        u32 productID;
+        const tChanges& chip;
+        std::vector<u32> misread;
+    } kCases[]{{kPCI_R740, asItIs, {503}},
+               {kPXI_R745, asItIs, {503, 497}},
+               {kPCI_R750, oldLayout, {503, 506, 509, 379}}};
+    for (const auto& [productID, chip, misread] : kCases) {
+        tOlderDevice rig(productID);
+        rig.restartWith(chip);
+        const tBytes expected = rig.getChip(0, 512);
+        for (const u32 address : misread) {
+            rig.board.misreadEEPROM(address, 8);
+            rig.restartWith(chip);
+            rig.restartWith({});
+            EXPECT_EQ(rig.getChip(0, 512), expected) << rig.device.getDescriptor().name << " " << address;
+        }
+    }
+}
+
 TEST(OlderStart, RepairsAnR745AlsoAfterAPowerCut) {
     tOlderDevice rig(kPXI_R745);
     rig.board.breakEEPROM(2);
