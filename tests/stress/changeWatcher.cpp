@@ -1,44 +1,8 @@
-#include "kvvaror/dio/tChangeDetectionSup.h"
-#include "kvvaror/settings/tarselSettings.h"
 #include "stress/users.h"
 #include "support/handMade/digitalTasks.h"
 
 namespace nStress {
 namespace {
-
-// Change detection has no attributes, so this task is made of settings blocks. Its first line counts when it
-// rises; the level of the second tells the samples apart.
-class tDetectionTask : public nTest::tDigitalTask {
-  public:
-    using tDigitalTask::tDigitalTask;
-
-    i32 begin() {
-        constexpr u32 kFirstPFIOfChanges = 8;
-        tStatus2 status;
-        auto lines = describeLines(1, kLinesUsed, nKvDigP100::kLineModeInput, "ImmedDigLatchingPrim");
-        nKvDigR100::tImmedDigStreamSettings reader;
-        reader.setPorts({{kLinesUsed, kLines, sizeof(u16)}}, status);
-        nSylR100::tChangeDetectionSettings detector;
-        detector.primitiveId = {device, "ChangeDetectionPrim", 0};
-        detector.digitalInputSupervisorID = kReader;
-        detector.risingLines = 1 << (kFirstPFIOfChanges + kChangingPFI);
-        detector.sampleWidth = sizeof(u16);
-        i32 code = file(kLines, lines, "nSylR100::tTarselPFIDigSupervisor");
-        code = code != 0 ? code : file(kReader, reader, nKvDigR100::kImmedDigReaderSupName);
-        code = code != 0 ? code : file(kDetector, detector, "nSylR100::tChangeDetectionSup");
-        code = code != 0 ? code : bringUp();
-        code = code != 0 ? code : control(kDetector, nKvRt100::kControlCommit);
-        return code != 0 ? code : control(kDetector, kStart);
-    }
-    tReading read(u32 timeout) { return readFrom(kDetector, 1, sizeof(u16), timeout); }
-    i32 stop() { return control(kDetector, kStop); }
-    i64 hasMissedChange() { return ask(kDetector, kAskForMissed); }
-
-  private:
-    static constexpr u32 kLinesUsed = 3 << kChangingPFI;
-    static constexpr u32 kStart = nKvRt100::kControlStart, kStop = nKvRt100::kControlStop,
-                         kAskForMissed = nSylR100::tChangeDetectionSup::kControlTakeMissedChange;
-};
 
 class tChangeWatcher final : public tUser {
   public:
@@ -48,9 +12,9 @@ class tChangeWatcher final : public tUser {
     void draw() override {}
 
     void run() override {
-        tDetectionTask task(scene_.device.getGUID());
+        nTest::tChangeTask task(scene_.device.getGUID(), kChangingPFI);
         setLine(0, false);
-        if (!succeeds("begin", [&](tStatus2& s) { raise(s, task.begin()); }))
+        if (!succeeds("begin", [&](tStatus2& s) { raise(s, task.start()); }))
             return;
         for (u32 changes = random_.spreadCount(1, 10); changes > 0; --changes) {
             const bool level = random_.oneIn(2);

@@ -7,7 +7,9 @@
 #include "kvbufp/dma.h"
 #include "kvbufp/streamSettings.h"
 #include "kvroute2p/tRouteSupervisor.h"
+#include "kvvaror/dio/tChangeDetectionSup.h"
 #include "kvvaror/settings/cdioSettings.h"
+#include "kvvaror/settings/tarselSettings.h"
 
 namespace nTest {
 
@@ -374,6 +376,32 @@ i32 tCorrelatedTask::uncommit() {
                 {kStream, kControlUncommit},
                 {kRoute, kControlUncommit}},
                true);
+}
+
+// ---- Change detection
+
+i32 tChangeTask::start() {
+    constexpr u32 kFirstPFIOfChanges = 8;
+    const u32 mask = 3 << firstPFI_;
+    tStatus2 status;
+    auto lines = describeLines(1, mask, nKvDigP100::kLineModeInput, "ImmedDigLatchingPrim");
+    nKvDigR100::tImmedDigStreamSettings reader;
+    reader.setPorts({{mask, kLines, sizeof(u16)}}, status);
+    nSylR100::tChangeDetectionSettings detector;
+    detector.primitiveId = {device, "ChangeDetectionPrim", 0};
+    detector.digitalInputSupervisorID = kReader;
+    detector.risingLines = 1 << (kFirstPFIOfChanges + firstPFI_);
+    detector.sampleWidth = sizeof(u16);
+    i32 code = file(kLines, lines, "nSylR100::tTarselPFIDigSupervisor");
+    code = code != 0 ? code : file(kReader, reader, nKvDigR100::kImmedDigReaderSupName);
+    code = code != 0 ? code : file(kDetector, detector, "nSylR100::tChangeDetectionSup");
+    code = code != 0 ? code : bringUp();
+    code = code != 0 ? code : control(kDetector, kControlCommit);
+    return code != 0 ? code : control(kDetector, kControlStart);
+}
+
+i64 tChangeTask::hasMissedChange() {
+    return ask(kDetector, nSylR100::tChangeDetectionSup::kControlTakeMissedChange);
 }
 
 tBytes makePattern(u32 samples, u32 seed) {

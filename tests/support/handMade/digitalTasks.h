@@ -130,6 +130,22 @@ class tCorrelatedTask : public tDigitalTask {
     i32 run(tOperations operations, bool goesOn);
 };
 
+// Change detection on two PFI lines, for which there are no attributes. The first one counts when it rises; a
+// sample has the levels of both.
+class tChangeTask : public tDigitalTask {
+  public:
+    tChangeTask(const nKvBroker100::tGUID& device, u32 firstPFI)
+        : tDigitalTask(device), firstPFI_(firstPFI) {}
+
+    i32 start();  // from nothing
+    tReading read(u32 timeout) { return readFrom(kDetector, 1, sizeof(u16), timeout); }
+    i32 stop() { return control(kDetector, nKvRt100::kControlStop); }
+    i64 hasMissedChange();
+
+  private:
+    const u32 firstPFI_;
+};
+
 // Sample n has four bits that tell it from its neighbours and don't repeat with the FIFO's length.
 tBytes makePattern(u32 samples, u32 seed = 0);
 // What lines 4 to 7 read when they are wired to lines 0 to 3 and sampled by the same clock.
