@@ -115,8 +115,12 @@ bool tQRTBoard::writeRegister(u32 space, u32 offset, u32 width, u32 value) {
         return block != nullptr ? block->write(keyInBlock(offset, width), value)
                                 : loader_.writeLocal(key, value);
     }
-    if (space == kWindowSpace && loader_.showsPins())
-        return loader_.writePins(key, value);
+    if (space == kWindowSpace && loader_.showsPins()) {
+        const bool isKnown = loader_.writePins(key, value);
+        if (loader_.isLoading())  // then the first FPGA has no registers, and so no requests for DMA
+            correlatedIO_.write(r8(0x15), 0, now_);
+        return isKnown;
+    }
     if (space != kBoardSpace && space != kWindowSpace)
         return false;
     const bool isKnown = !loader_.answers(offset) || writeBoard(key, value);

@@ -4,6 +4,7 @@
 #include "kvvarop/pollUntil.h"
 #include "kvvarop/qrt/tSylvarRegisterMaps.h"
 #include "kvvarop/tSettleTime.h"
+#include "kvvarorlp/registers/tCDIO.h"
 
 namespace nSylP100 {
 
@@ -103,7 +104,8 @@ void tFPGADownloader::stream(iDMAChannel& channel, u32 bytes, tStatus2& status) 
 void tSylvarFPGADownloader::prepare(iDMAChannel&, tStatus2& status) {
     constexpr u32 kWindowOf4KiB = 11;
     const u32 address = bus_->getBusAddress(kDMAChip, kBoardSpace, &status.code);
-    usualPinMode_ = local_.readRegister(kPinMode, nullptr);
+    const u32 pinMode = local_.readRegister(kPinMode, nullptr);
+    usualPinMode_ = pinMode != kDownloadPins ? pinMode : 0;  // a process may have died during a download
     local_.writeField(kMainWindowEnable, 0, &status);
     local_.setField(kExtraWindowBase, address >> kExtraWindowBase.low, &status);
     local_.setField(kExtraWindowSize, kWindowOf4KiB, &status);
@@ -138,6 +140,16 @@ void tSylvarFPGADownloader::restore(tStatus2& status) {
 }
 
 // ---- The second FPGA
+
+// A process that has died may have left an output running by DMA, which would take bytes of the image. The
+// resets of the two maps end that.
+tSylvarPellumDownloader::tSylvarPellumDownloader(iDevice& node, const tFPGAImage& parameters, u32 programMode,
+                                                 tStatus2& status)
+    : tFPGADownloader(node, parameters, status),
+      board_(bus_, boardWindow_.handle, &status),
+      programMode_(programMode) {
+    tCDIO(bus_, boardWindow_.handle, &status);
+}
 
 void tSylvarPellumDownloader::prepare(iDMAChannel& channel, tStatus2& status) {
     channel.setEnumeratedAttribute(kPacing, kPacedByBoard, &status.code);

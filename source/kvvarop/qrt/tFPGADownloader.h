@@ -60,10 +60,7 @@ class tSylvarFPGADownloader final : public tFPGADownloader {
 class tSylvarPellumDownloader final : public tFPGADownloader {
   public:
     tSylvarPellumDownloader(iDevice& node, const nSylRLP100::tFPGAImage& parameters, u32 programMode,
-                            nKvDiag100::tStatus2& status)
-        : tFPGADownloader(node, parameters, status),
-          board_(bus_, boardWindow_.handle, &status),
-          programMode_(programMode) {}
+                            nKvDiag100::tStatus2& status);
 
   private:
     void prepare(iDMAChannel& channel, nKvDiag100::tStatus2& status) override;
