@@ -42,6 +42,8 @@ void tDeviceWindows::open(const tBusRecord& record, tStatus2& status) {
         }
         channels_.push_back({window, nullptr});
         channels_.back().map = std::make_unique<tVELTChannel>(bus_, window, &status);
+        // A process that has died may have left the channel running, with its interrupt on.
+        channels_.back().map->writeDirect(nVELT::kChannelCommand, nVELT::kResetChannel, &status);
     }
 }
 

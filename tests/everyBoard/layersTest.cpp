@@ -59,7 +59,8 @@ TEST_P(EveryModel, SharesItsStartAndItsClockWithASecondBoard) {
         // A follower whose converter lags needs so many clocks more.
         const u32 leaderScans = kCount + (isLeader ? 0 : model.lag);
 
-        useInputs(1, f64{kSecond} / kPeriod, kCount, isLeader ? "Dev2" : "Dev1");
+        deviceName = isLeader ? "Dev2" : "Dev1";
+        useInputs(1, f64{kSecond} / kPeriod);
         set(kSampleClockSource, clockLine);
         set(kStartTriggerType, kDigitalEdge);
         set(kStartTriggerDigitalSource, startLine);
@@ -71,7 +72,8 @@ TEST_P(EveryModel, SharesItsStartAndItsClockWithASecondBoard) {
         };
         sendPulse(kClockLine);  // before the start it counts for nothing
 
-        useInputs(1, f64{kSecond} / kPeriod, leaderScans, isLeader ? "Dev1" : "Dev2");
+        deviceName = isLeader ? "Dev1" : "Dev2";
+        useInputs(1, f64{kSecond} / kPeriod, leaderScans);
         set(kSampleClockDestinations, tNames{clockLine});
         set(kStartTriggerDestinations, tNames{startLine});
         // Time may pass inside `start`, so an edge says when the first scan is.

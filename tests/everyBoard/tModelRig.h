@@ -100,7 +100,8 @@ class tModelRig : public testing::TestWithParam<tModelRow>, public tTaskRig {
 
     // ---- Tasks
 
-    void useInputs(u32 count, f64 rate, u32 scans = kCount, const std::string& deviceName = "Dev1") {
+    std::string deviceName = "Dev1";  // whose channels they use
+    void useInputs(u32 count, f64 rate, u32 scans = kCount) {
         task = makeTask();
         for (u32 input = 0; input < count; ++input) {
             const std::string name = "ai" + std::to_string(input);
@@ -110,7 +111,7 @@ class tModelRig : public testing::TestWithParam<tModelRow>, public tTaskRig {
     }
     void useOutput(f64 rate) {
         task = makeTask();
-        task->createChannel(u"ao0", u"Dev1/ao0", status);
+        task->createChannel(u"ao0", widen(deviceName + "/ao0"), status);
         set(kAOMinimum, -10);
         set(kAOMaximum, 10);
         setClock(rate, kCount);
@@ -118,7 +119,7 @@ class tModelRig : public testing::TestWithParam<tModelRow>, public tTaskRig {
     }
     void useLines(std::u16string_view lines, i32 type) {
         task = makeTask();
-        task->createChannel(u"lines", u"Dev1/" + std::u16string(lines), status);
+        task->createChannel(u"lines", widen(deviceName + "/").append(lines), status);
         set(kChannelType, type, u"lines");
     }
     void useClockedLines(i32 type, const tName& clock) {

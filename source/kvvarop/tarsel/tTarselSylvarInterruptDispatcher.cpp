@@ -45,7 +45,10 @@ constexpr std::array kOverrunRow{tTarselSourceRow{kConverterOverrunSource, kConv
 
 tTarselSylvarInterruptDispatcher::tTarselSylvarInterruptDispatcher(tTarsel& asicMap, tTarselSylvar& boardMap,
                                                                    u32 interruptNumber, tStatus2& status)
-    : tTarselInterruptDispatcher(asicMap, interruptNumber, status), boardMap_(boardMap) {}
+    : tTarselInterruptDispatcher(asicMap, interruptNumber, status), boardMap_(boardMap) {
+    for (const tBoardField command : {kSwitchAIFIFODataOff, kSwitchAIFIFOOverflowOff})
+        boardMap.writeField(command, 1, &status);
+}
 
 tTarselSylvarInterruptDispatcher::~tTarselSylvarInterruptDispatcher() {
     shutDown();

@@ -136,11 +136,15 @@ constexpr std::array<tRow, 1> kChangeDetection{{
 
 }  // namespace
 
+// What commands have switched on survives the reset of the map, and a process that has died may have left it
+// on.
 tTarselInterruptDispatcher::tTarselInterruptDispatcher(tTarsel& map, u32 interruptNumber, tStatus2& status)
     : tBusDispatcher(map.getBus(), interruptNumber, status), map_(map) {
-    for (const tField& command :
-         {kDisableCDIRequest, kDisableCDIErrors, kDisableCDORequest, kDisableCDOErrors, kDisableCDOEmpty})
+    for (const tField& command : {kDisableCDIRequest, kDisableCDIErrors, kDisableCDORequest,
+                                  kDisableCDOErrors, kDisableCDOEmpty, kStopCDI, kStopCDO})
         map.writeField(command, 1, &status);
+    switchChange(*this, false, &status);
+    acknowledgeChange(*this, &status);
 }
 
 tTarselInterruptDispatcher::~tTarselInterruptDispatcher() {
