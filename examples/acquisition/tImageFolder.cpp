@@ -7,13 +7,14 @@
 #include <random>
 
 #include "kvhostp/hostFile.h"
+#include "kvhostp/tPermanent.h"
 
 namespace nAcquisition {
 
 namespace {
 
 std::mutex folderMutex;
-std::weak_ptr<tImageFolder> folderInUse;
+tPermanent<std::weak_ptr<tImageFolder>> folderInUse;
 
 void writeStandIn(std::string_view name) {
     const std::filesystem::path path = tImageFolder::getPath(name);
@@ -36,9 +37,9 @@ std::shared_ptr<tImageFolder> tImageFolder::provide(const nSylRLP100::tBoardDesc
         return nullptr;
     std::shared_ptr<tImageFolder> folder;  // goes after the lock
     const std::lock_guard lock(folderMutex);
-    folder = folderInUse.lock();
+    folder = folderInUse->lock();
     if (folder == nullptr)
-        folderInUse = folder = std::shared_ptr<tImageFolder>(new tImageFolder);
+        *folderInUse = folder = std::shared_ptr<tImageFolder>(new tImageFolder);
     for (const std::string_view name : names)
         writeStandIn(name);
     return folder;
@@ -58,7 +59,7 @@ tImageFolder::~tImageFolder() {
     std::error_code dropped;
     std::filesystem::remove_all(root_, dropped);
     const std::lock_guard lock(folderMutex);
-    if (folderInUse.expired())  // else another one has taken its place meanwhile
+    if (folderInUse->expired())  // else another one has taken its place meanwhile
         nKvHostSim::setRootFolder("target");
 }
 

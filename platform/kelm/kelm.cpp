@@ -5,6 +5,7 @@
 #include "kelm/tStoredObject.h"
 #include "kvdiagp/statusHelpers.h"
 #include "kvhostp/hostInfo.h"
+#include "kvhostp/tPermanent.h"
 #include "kvhostp/win32.h"
 
 namespace nKelm100 {
@@ -23,7 +24,7 @@ struct tStores {
 
 // Never destroyed: handles may outlive everything.
 tStores& getStores() {
-    static tStores* const stores = new tStores;
+    static tPermanent<tStores> stores;
     return *stores;
 }
 

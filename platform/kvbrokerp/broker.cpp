@@ -7,6 +7,8 @@
 #include <shared_mutex>
 #include <typeindex>
 
+#include "kvhostp/tPermanent.h"
+
 namespace nKvBroker100 {
 
 namespace {
@@ -40,8 +42,8 @@ struct tRegistry {
 
 // Never destroyed: records may end after every static object.
 tRegistry& getRegistry() {
-    static tRegistry& registry = *new tRegistry;
-    return registry;
+    static tPermanent<tRegistry> registry;
+    return *registry;
 }
 
 }  // namespace

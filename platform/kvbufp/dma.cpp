@@ -6,6 +6,7 @@
 #include "kvdiagp/statusHelpers.h"
 #include "kvhostp/iBus.h"
 #include "kvhostp/iDeviceTree.h"
+#include "kvhostp/tPermanent.h"
 
 namespace nKvBufD100 {
 
@@ -30,8 +31,8 @@ struct tRegistry {
 };
 
 tRegistry& getRegistry() {
-    static tRegistry registry;
-    return registry;
+    static tPermanent<tRegistry> registry;
+    return *registry;
 }
 
 }  // namespace

@@ -3,11 +3,12 @@
 #include "kvbufp/dmaSupervisors.h"
 #include "kvbufp/streamProxy.h"
 #include "kvbufp/streamSupervisors.h"
+#include "kvhostp/tPermanent.h"
 
 namespace nKvBufR100 {
 
 void registerClasses() {
-    static const std::array<nKvBroker100::tClassImplementation, 16> rows{{
+    static const tPermanent<std::array<nKvBroker100::tClassImplementation, 16>> rows{{{
         KV_CLASS(nKvBufR100::tBufferInputStreamUserModeSettings),
         KV_CLASS(nKvBufR100::tBufferInputStreamUserModeSupervisor),
         KV_CLASS(nKvBufR100::tBufferInputStreamKernelModeSettings),
@@ -24,7 +25,7 @@ void registerClasses() {
         KV_CLASS(nKvBufR100::tStreamDispatcherSupervisor),
         KV_CLASS(nKvBufR100::tStreamProxySettings),
         KV_CLASS(nKvBufR100::tStreamProxySupervisor),
-    }};
+    }}};
 }
 
 }  // namespace nKvBufR100

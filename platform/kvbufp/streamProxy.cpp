@@ -2,6 +2,8 @@
 
 #include <map>
 #include <mutex>
+
+#include "kvhostp/tPermanent.h"
 #include "kvrtp/findSupervisor.h"
 
 namespace nKvBufR100 {
@@ -14,7 +16,7 @@ struct tOffer {
 };
 
 std::mutex offersMutex;
-std::map<std::string, tOffer> offers;
+tPermanent<std::map<std::string, tOffer>> offers;
 
 }  // namespace
 
@@ -29,20 +31,20 @@ void tStreamDispatcherSupervisor::linkResource(nKvDiag100::tStatus2& status) {
     const tOffer offer{this, source_->getInputStream(status)};
     const std::lock_guard lock(offersMutex);
     tryAllocate(&status.code, [&] {
-        if (!offers.emplace(settings_.getCommonName(), offer).second)
+        if (!offers->emplace(settings_.getCommonName(), offer).second)
             raise(status, kStatusHeldByOther);
     });
 }
 
 void tStreamDispatcherSupervisor::unlinkResource(nKvDiag100::tStatus2&) {
     const std::lock_guard lock(offersMutex);
-    std::erase_if(offers, [this](const auto& named) { return named.second.dispatcher == this; });
+    std::erase_if(*offers, [this](const auto& named) { return named.second.dispatcher == this; });
 }
 
 nKvStream100::iInputStream* tStreamProxySupervisor::getInputStream(nKvDiag100::tStatus2& status) {
     const std::lock_guard lock(offersMutex);
-    const auto found = offers.find(settings_.getCommonName());
-    if (found == offers.end())
+    const auto found = offers->find(settings_.getCommonName());
+    if (found == offers->end())
         raise(status, kStatusObjectMissing);
     return status.code >= 0 ? found->second.stream : nullptr;
 }

@@ -7,6 +7,7 @@
 
 #include "kvhostp/hostMemory.h"
 #include "kvhostp/iThread.h"
+#include "kvhostp/tPermanent.h"
 #include "kvhostp/tWaitPoint.h"
 
 namespace nKvBufR100 {
@@ -33,15 +34,15 @@ class tNoticeThread final : private iThread {
 
 std::shared_ptr<tNoticeThread> tNoticeThread::get(i32* code) {
     static std::mutex mutex;
-    static std::weak_ptr<tNoticeThread> current;
+    static tPermanent<std::weak_ptr<tNoticeThread>> current;
     const std::lock_guard lock(mutex);
-    std::shared_ptr<tNoticeThread> thread = current.lock();
+    std::shared_ptr<tNoticeThread> thread = current->lock();
     if (thread != nullptr || !tryAllocate(code, [&] { thread = std::make_shared<tNoticeThread>(); }))
         return thread;
     thread->controller_ = tThreadControllerFactory::create(*thread, code);
     if (thread->controller_ == nullptr)
         return nullptr;
-    current = thread;
+    *current = thread;
     return thread;
 }
 

@@ -1,11 +1,12 @@
 #include "kvdiagp/registerClasses.h"
 
 #include "kvdiagp/description.h"
+#include "kvhostp/tPermanent.h"
 
 namespace nKvDiag100 {
 
 void registerClasses() {
-    static const std::array<nKvBroker100::tClassImplementation, 10> rows{{
+    static const tPermanent<std::array<nKvBroker100::tClassImplementation, 10>> rows{{{
         KV_CLASS(nKvDiag100::tStatus2Description),
         KV_CLASS(nKvDiag100::tIntrinsicTypeReportable<i32>),
         KV_CLASS(nKvDiag100::tIntrinsicTypeReportable<u32>),
@@ -16,7 +17,7 @@ void registerClasses() {
         KV_CLASS(nKvDiag100::tGUIDReportable),
         KV_CLASS(nKvDiag100::tPropertyIDReportable),
         KV_CLASS(nKvDiag100::tEnumPropertyReportable),
-    }};
+    }}};
 }
 
 }  // namespace nKvDiag100

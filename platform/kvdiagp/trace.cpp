@@ -7,6 +7,8 @@
 #include <set>
 #include <utility>
 
+#include "kvhostp/tPermanent.h"
+
 namespace nKvDiag100 {
 
 namespace {
@@ -20,11 +22,11 @@ struct tTraceLog {
 };
 
 tTraceLog& getLog() {
-    static tTraceLog& log = *new tTraceLog;
-    return log;
+    static tPermanent<tTraceLog> log;
+    return *log;
 }
 
-thread_local tTraceRecord current;
+thread_local tPermanent<tTraceRecord> current;  // endl leaves it empty
 
 }  // namespace
 
@@ -36,7 +38,7 @@ bool evalCheck(const char* kind, const char*, u32, i32, const char*) {
 
 void notificationAction(const char* kind, const char* component, u32, i32 line, const char* file,
                         const char* check) {
-    current = {kind, component, file, line, check, {}};
+    *current = {kind, component, file, line, check, {}};
 }
 
 // The program goes on: nothing to do.
@@ -48,9 +50,9 @@ tTrace& tTrace::getInstance() {
 }
 
 tTrace& tTrace::putPrefix(const char* component, const char* file, i32 line) {
-    current.component = component;
-    current.file = file;
-    current.line = line;
+    current->component = component;
+    current->file = file;
+    current->line = line;
     return *this;
 }
 
@@ -61,23 +63,23 @@ tTrace& tTrace::putf(const char* format, ...) {
     int length = std::vsnprintf(nullptr, 0, format, measured);
     va_end(measured);
     if (length > 0) {
-        std::size_t start = current.message.size();
-        current.message.resize(start + static_cast<std::size_t>(length));
+        std::size_t start = current->message.size();
+        current->message.resize(start + static_cast<std::size_t>(length));
         // The terminating zero that this writes falls on the one that the string has there anyway.
-        std::vsnprintf(&current.message[start], static_cast<std::size_t>(length) + 1, format, arguments);
+        std::vsnprintf(&current->message[start], static_cast<std::size_t>(length) + 1, format, arguments);
     }
     va_end(arguments);
     return *this;
 }
 
 tTrace& tTrace::endl() {
-    std::fprintf(stderr, "%s: %s, %s, %d: %s: %s\n", current.kind.c_str(), current.component.c_str(),
-                 current.file.c_str(), current.line, current.check.c_str(), current.message.c_str());
+    std::fprintf(stderr, "%s: %s, %s, %d: %s: %s\n", current->kind.c_str(), current->component.c_str(),
+                 current->file.c_str(), current->line, current->check.c_str(), current->message.c_str());
     tTraceLog& log = getLog();
     std::scoped_lock lock(log.mutex);
     if (log.records.size() == kKeptTraces)
         log.records.pop_front();
-    log.records.push_back(std::exchange(current, {}));
+    log.records.push_back(std::exchange(*current, {}));
     return *this;
 }
 

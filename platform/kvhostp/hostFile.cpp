@@ -4,6 +4,8 @@
 #include <cerrno>
 #include <mutex>
 
+#include "kvhostp/tPermanent.h"
+
 namespace {
 
 struct tRoot {
@@ -11,8 +13,8 @@ struct tRoot {
     std::string folder = "target";
 
     static tRoot& get() {
-        static tRoot& root = *new tRoot;
-        return root;
+        static tPermanent<tRoot> root;
+        return *root;
     }
 };
 

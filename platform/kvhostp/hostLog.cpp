@@ -5,6 +5,8 @@
 #include <mutex>
 #include <utility>
 
+#include "kvhostp/tPermanent.h"
+
 namespace {
 
 // Never destroyed: static objects may still write while the process ends.
@@ -14,8 +16,8 @@ struct tLog {
     std::vector<Entry> entries;
 
     static tLog& get() {
-        static tLog& log = *new tLog;
-        return log;
+        static tPermanent<tLog> log;
+        return *log;
     }
 
     void add(Entry entry) {

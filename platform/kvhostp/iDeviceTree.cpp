@@ -10,6 +10,7 @@
 
 #include "kvhostp/deviceRecord.h"
 #include "kvhostp/simulatedBus/tSimulatedBus.h"
+#include "kvhostp/tPermanent.h"
 #include "kvhostp/threading/tRecursiveLock.h"
 
 using nKvHost170::nDeviceEvents::tRegistration, nKvHostSim::tDeviceRecord, nKvHostSim::tSimulatedBus;
@@ -102,8 +103,8 @@ u32 tDevice::endBus() {
 class tDeviceTree final : public iDeviceTree {
   public:
     static tDeviceTree& get() {
-        static tDeviceTree& tree = *new tDeviceTree;
-        return tree;
+        static tPermanent<tDeviceTree> tree;
+        return *tree;
     }
 
     iDevice* findNode(u32 deviceID, i32* code) override { return find(deviceID, code); }

@@ -12,6 +12,7 @@
 
 #include "kvhostp/hostMemory.h"
 #include "kvhostp/simulatedBus/tSimulatedBoard.h"
+#include "kvhostp/tPermanent.h"
 
 namespace {
 
@@ -20,8 +21,8 @@ namespace {
 class tPhysicalArena {
   public:
     static tPhysicalArena& get() {
-        static tPhysicalArena& arena = *new tPhysicalArena;
-        return arena;
+        static tPermanent<tPhysicalArena> arena;
+        return *arena;
     }
 
     u32 add(u8* memory, u32 size) {  // 0: no room

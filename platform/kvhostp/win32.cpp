@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "kvhostp/hostFile.h"
+#include "kvhostp/tPermanent.h"
 #include "kvhostp/threading/tRecursiveLock.h"
 
 namespace {
@@ -36,8 +37,8 @@ struct tLibraries {
     tRecursiveLock loading;
 
     static tLibraries& get() {
-        static tLibraries& libraries = *new tLibraries;
-        return libraries;
+        static tPermanent<tLibraries> libraries;
+        return *libraries;
     }
 };
 

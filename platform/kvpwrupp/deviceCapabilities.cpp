@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "kvdiagp/statusHelpers.h"
+#include "kvhostp/tPermanent.h"
 #include "kvrtp/drivers.h"
 
 namespace nKvPwrupX000 {
@@ -93,8 +94,8 @@ void tBaseDeviceCapabilities::forgetDevice() {
 }
 
 const tBaseDeviceCapabilities::tDevice& tBaseDeviceCapabilities::getDevice(const tStatus2& status) const {
-    static const tDevice kNoDevice{};
-    return status.code >= 0 ? device_ : kNoDevice;
+    static const tPermanent<tDevice> kNoDevice;
+    return status.code >= 0 ? device_ : *kNoDevice;
 }
 
 const nKvBroker100::tGUID& tBaseDeviceCapabilities::getDeviceGUID(tStatus2& status) {

@@ -4,6 +4,7 @@
 
 #include "kvdiagp/statusHelpers.h"
 #include "kvhostp/iSync.h"
+#include "kvhostp/tPermanent.h"
 #include "kvroute2p/routeReports.h"
 #include "kvroute2p/tRoutingPool.h"
 #include "kvrtp/identifiers.h"
@@ -47,7 +48,7 @@ class tLockedPools {
 
     // Never destroyed: drivers withdraw their devices as late as the end of the process.
     static tShared& getShared() {
-        static tShared* const shared = new tShared;
+        static tPermanent<tShared> shared;
         return *shared;
     }
     // Created when the library is loaded, so that no start of a device has to find memory for it.

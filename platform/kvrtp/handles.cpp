@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "kvdiagp/statusHelpers.h"
+#include "kvhostp/tPermanent.h"
 #include "kvhostp/tPlatformClock.h"
 #include "kvhostp/tWaitPoint.h"
 
@@ -28,7 +29,7 @@ struct tHandles {
 
 // Never destroyed: supervisors may end with the process.
 tHandles& getHandles() {
-    static tHandles* const handles = new tHandles;
+    static tPermanent<tHandles> handles;
     return *handles;
 }
 

@@ -1,5 +1,6 @@
 #include "kvrtp/registerClasses.h"
 
+#include "kvhostp/tPermanent.h"
 #include "kvrtp/deviceDescription.h"
 #include "kvrtp/identifiers.h"
 #include "kvrtp/resourcePools.h"
@@ -8,7 +9,7 @@
 namespace nKvRt100 {
 
 void registerClasses() {
-    static const std::array<nKvBroker100::tClassImplementation, 8> rows{{
+    static const tPermanent<std::array<nKvBroker100::tClassImplementation, 8>> rows{{{
         KV_CLASS(nKvRt100::tGUIDIdentifier),
         KV_CLASS(nKvRt100::tGeneralIdentifier),
         KV_CLASS(nKvRt100::tStringIdentifier),
@@ -17,7 +18,7 @@ void registerClasses() {
         KV_CLASS(nKvRt110::tStatus2DescriptionDeviceGUID),
         KV_CLASS(nKvSync100::tSchedulerActionSettings),
         KV_CLASS(nKvSync100::tSchedulerActionSupervisor),
-    }};
+    }}};
     nKvDiag100::tStatus2 status;
     tResourcePool::instance(status);  // now, so that no start of a device has to find memory for it
 }

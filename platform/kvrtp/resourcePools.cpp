@@ -126,8 +126,8 @@ tResourcePool::~tResourcePool() = default;
 
 // Never destroyed: drivers withdraw their devices as late as the end of the process.
 tResourcePool* tResourcePool::instance(nKvDiag100::tStatus2&) {
-    static tResourcePool* const root = new tResourcePool;
-    return root;
+    static tPermanent<tResourcePool> root;
+    return &*root;
 }
 
 tResourcePool::tEntry* tResourcePool::findEntry(const tGeneralIdentifier& identifier) {

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "kvhostp/iSync.h"
+#include "kvhostp/tPermanent.h"
 #include "kvhostp/tWaitPoint.h"
 #include "kvrtp/identifiers.h"
 
@@ -97,6 +98,7 @@ class tResourcePool {
     struct tEntry;
     struct tDeviceHold;
     struct tRemoval;
+    friend tPermanent<tResourcePool>;
 
     tResourcePool();
     ~tResourcePool();

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "kvdiagp/statusHelpers.h"
+#include "kvhostp/tPermanent.h"
 #include "kvrtp/hosts.h"
 
 namespace nKvRt120 {
@@ -24,12 +25,9 @@ struct tRunningDevices {
 
 // Never destroyed: proxies may outlive everything.
 tRunningDevices& getRunning() {
-    static tRunningDevices* const running = new tRunningDevices;
+    static tPermanent<tRunningDevices> running;
     return *running;
 }
-
-// Created when the library is loaded, so that no start of a device has to find memory for it.
-[[maybe_unused]] const tRunningDevices& runningFromLoad = getRunning();
 
 }  // namespace
 

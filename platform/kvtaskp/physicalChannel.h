@@ -3,6 +3,7 @@
 #include <string>
 #include <vector>
 
+#include "kvhostp/tPermanent.h"
 #include "kvtaskp/attributes.h"
 
 namespace nKvExpert200 {
@@ -28,8 +29,8 @@ class tPhysicalChannelConfigurationItr {
 
     bool isValid() const { return position_ < list_->size(); }
     const tPhysicalChannelConfiguration& getPhysicalChannelConfigurationRef() const {
-        static const tPhysicalChannelConfiguration kEmpty;
-        return isValid() ? (*list_)[position_] : kEmpty;
+        static const tPermanent<tPhysicalChannelConfiguration> kEmpty;
+        return isValid() ? (*list_)[position_] : *kEmpty;
     }
     const tPhysicalChannelConfiguration& operator*() const { return getPhysicalChannelConfigurationRef(); }
     // One position nearer to the board; not valid beyond it.

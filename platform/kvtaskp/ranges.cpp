@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "kvhostp/tPermanent.h"
 #include "kvtaskp/tReport.h"
 
 namespace nKvExpert200 {
@@ -70,9 +71,8 @@ class tDiscreteRange final : public iRange<T> {
 // Never destroyed: attributes may be set while the process ends.
 template <class Range>
 Range* getSharedRange(const tStatus2& status) {
-    alignas(Range) static std::byte place[sizeof(Range)];
-    static Range* const range = ::new (place) Range;
-    return status.code >= 0 ? range : nullptr;
+    static tPermanent<Range> range;
+    return status.code >= 0 ? &*range : nullptr;
 }
 
 }  // namespace

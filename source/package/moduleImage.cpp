@@ -7,13 +7,15 @@
 #include "kvdiagp/registerClasses.h"
 #include "kvdigrp/registerClasses.h"
 #include "kvdigxp/registerClasses.h"
+#include "kvhostp/tPermanent.h"
 #include "kvhostp/win32.h"
 #include "kvroute2p/registerClasses.h"
 #include "kvrtp/registerClasses.h"
 #include "package/moduleEntry.h"
 #include "package/tModuleObjects.h"
 
-static std::optional<tModuleObjects> objects;
+// Static objects may load the module, too.
+static constinit tPermanent<std::optional<tModuleObjects>> objects;
 
 const tModuleImage& getModuleImage() {
     static constexpr tModuleImage image{
@@ -27,9 +29,9 @@ const tModuleImage& getModuleImage() {
                 nKvBufR100::registerClasses();
                 nKvDigR100::registerClasses();
                 nKvDigX100::registerClasses();
-                objects.emplace();
+                objects->emplace();
             },
-        .destroy = [] { objects.reset(); },
+        .destroy = [] { objects->reset(); },
         .entry = &DllMain,
     };
     return image;

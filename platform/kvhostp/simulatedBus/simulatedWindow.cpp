@@ -6,6 +6,7 @@
 
 #include "kvhostp/hostLog.h"
 #include "kvhostp/simulatedBus/tSimulatedBoard.h"
+#include "kvhostp/tPermanent.h"
 #include "kvhostp/tPlatformClock.h"
 
 namespace nKvHostSim {
@@ -25,8 +26,8 @@ u32 getOffset(std::uintptr_t address) {  // in the range
 class tSlots {
   public:
     static tSlots& get() {
-        static tSlots& slots = *new tSlots;
-        return slots;
+        static tPermanent<tSlots> slots;
+        return *slots;
     }
 
     u32 take() {  // 0: none is free

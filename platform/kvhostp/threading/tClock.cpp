@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "kvhostp/hostLog.h"
+#include "kvhostp/tPermanent.h"
 
 namespace {
 
@@ -84,8 +85,8 @@ u64 getDeadline(u64 duration, u64 nanosecondsPerUnit) {
 
 // Never destroyed: threads and static objects use the clock until the process is gone.
 tClock& tClock::get() {
-    static tClock& clock = *new tClock;
-    return clock;
+    static tPermanent<tClock> clock;
+    return *clock;
 }
 
 tClockThread& tClock::getSelf() {

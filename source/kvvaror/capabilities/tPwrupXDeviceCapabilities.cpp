@@ -1,6 +1,7 @@
 #include "kvvaror/capabilities/tPwrupXDeviceCapabilities.h"
 
 #include "kvdiagp/statusHelpers.h"
+#include "kvhostp/tPermanent.h"
 #include "kvvaror/capabilities/tCapabilityQuery.h"
 
 namespace nSylR100 {
@@ -56,8 +57,8 @@ u32 tPwrupXDeviceCapabilities::getExpirationLineCount(tStatus2& status) {
 }
 
 const std::string& tPwrupXDeviceCapabilities::getExpirationTerminal(tStatus2& status) {
-    static const std::string kNoTerminal;
-    return refuseWith(kNoTerminal, status);
+    static const tPermanent<std::string> kNoTerminal;
+    return refuseWith(*kNoTerminal, status);
 }
 
 f64 tPwrupXDeviceCapabilities::getExpirationTimebaseRate(tStatus2& status) {

@@ -1,5 +1,7 @@
 #include "kvvarox/channels/tChannelExpert.h"
 
+#include "kvhostp/tPermanent.h"
+
 namespace nSylX100 {
 
 using nKvBroker100::tClass;
@@ -68,8 +70,8 @@ void tChannelExpert::insistOnChannelInStatus(tStatus2& status) const {
 }
 
 const tName& getPhysicalName(const tPhysicalChannelConfiguration& configuration) {
-    static const tName kNoName;
-    return configuration.names.empty() ? kNoName : configuration.names.front();
+    static const tPermanent<tName> kNoName;
+    return configuration.names.empty() ? *kNoName : configuration.names.front();
 }
 
 }  // namespace nSylX100
