@@ -59,7 +59,7 @@ class tBaseAOBufferedWriter : private nSylP100::iAO_FIFO::iAOErrorHandler,
     static constexpr bool kNotCutOff = false;
     void report(bool isCutOff, nKvDiag100::tStatus2& status);
 
-    struct tFoundError {
+    struct alignas(u64) tFoundError {  // so aligned, it is atomic without a library
         i32 code, line;
     };
 
