@@ -24,8 +24,8 @@ set(common_headers <algorithm> <array> <atomic> <cmath> <cstring> <memory> <mute
                    <vector>)
 precompiled(standard_headers ${common_headers})
 
-# A room is one folder built as one static library of the same name. Its headers are included as
-# FOLDER/NAME.h, seen from the folder above it.
+# A room is one folder built as one static library. Its headers are included as FOLDER/NAME.h, seen from the folder
+# above it.
 function(room name folder)
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/${folder}/*.cpp)
   cmake_path(GET folder PARENT_PATH above)
