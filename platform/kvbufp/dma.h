@@ -126,6 +126,8 @@ class iDMATransferCoordinator {
     virtual void announceEnd() {}
     // ISR-safe. Whether the total of this run has moved, which is so before the observer is told.
     virtual bool isComplete() const { return false; }
+    // The bytes that this run still lacks. Without a total there is always more to come.
+    virtual u64 countMissing() { return ~u64{0}; }
     // How many aggregates of this run an output's board has got or could get at once.
     virtual u64 countSupplied() { return 0; }
 };

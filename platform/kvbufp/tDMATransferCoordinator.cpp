@@ -205,6 +205,11 @@ u32 tDMATransferCoordinator::get(u8* data, u32 bytes) {
     return isComplete_ ? given + giveSpare(data + given, bytes - given) : given;
 }
 
+u64 tDMATransferCoordinator::countMissing() {
+    const std::lock_guard lock(mutex_);
+    return transfer_.total != 0 ? transfer_.total - std::min(transfer_.total, moved_) : ~u64{0};
+}
+
 u64 tDMATransferCoordinator::countSupplied() {
     const std::lock_guard lock(mutex_);
     if (!isMoving_ || !isOutput_)

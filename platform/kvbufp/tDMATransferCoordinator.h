@@ -47,6 +47,7 @@ class tDMATransferCoordinator final : public iDMATransferCoordinator,
     void setSpareAggregate(bool isWanted, nKvDiag100::tStatus2& status) override;
     void announceEnd() override;
     bool isComplete() const override { return isComplete_; }
+    u64 countMissing() override;
     u64 countSupplied() override;
 
   private:

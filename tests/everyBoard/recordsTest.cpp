@@ -106,6 +106,39 @@ TEST_P(EveryRecord, EndsWithItsLastConversionThoughItsBufferIsFull) {
     }
 }
 
+// An edge comes every 250 us, and a record takes 44 us. What is left must do for its end and the next start,
+// also when its last samples fill no block of the board's FIFO.
+TEST_P(EveryRecord, IsOverInTimeForTheNextEdge) {
+    constexpr u32 kShort = 11, kEdges = 400;
+    constexpr f64 kFastRate = 250'000;
+    useInputs(1, kFastRate, kShort);
+    set(kAITransferMechanism, kDMA);
+    set(kStartTriggerType, kDigitalEdge);
+    set(kStartTriggerDigitalSource, u"PFI1");
+    task->commit(status);
+    u32 records = 0;
+    std::atomic<bool> isOver = false;
+    const tWorker edges([&] {
+        for (u32 edge = 0; edge < kEdges; ++edge) {
+            board.setLine(tLines::kPFI, 1, true);
+            time.advance(100 * kMicrosecond);
+            board.setLine(tLines::kPFI, 1, false);
+            time.advance(150 * kMicrosecond);
+        }
+        isOver = true;
+    });
+    for (i16 codes[kShort]; !isOver; ++records) {
+        task->start(status);
+        if (task->readRaw(codes, kShort, 1, status) != kShort)
+            break;
+        task->stop(status);
+    }
+    takeCode();  // the last record may lack its edge
+    task->stop(status);
+    takeCode();
+    EXPECT_NEAR(records, kEdges, 5);
+}
+
 // Samples can have left the board's FIFO, and not yet be in memory. An odd number of them ends with one that
 // DMA leaves alone, which must not take their place.
 TEST_P(EveryRecord, HasTheSamplesThatWereOnTheirWayAtItsEnd) {

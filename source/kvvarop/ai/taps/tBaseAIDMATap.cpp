@@ -109,12 +109,16 @@ u32 tBaseAIDMATap::action(tStatus2& status) {
 }
 
 // What has left the FIFO reaches the destination some microseconds later, or samples that are fetched now
-// would take its place. A look at the board pushes it on.
+// would take its place. A look at the board pushes it on. Of a record everything has arrived when no more is
+// missing than the single samples, which stay in the FIFO until they are fetched.
 void tBaseAIDMATap::awaitArrival() {
     constexpr u32 kLongestWay = 200;
     tStatus2 dropped;
-    pollUntil([&] { return fifo_.isEmpty(dropped) && destination_->isComplete(); }, kLongestWay,
-              kMicroseconds, dropped);
+    const auto hasArrived = [&] {
+        const u64 single = fifo_.countSingleSamples(dropped);
+        return fifo_.isEmpty(dropped) && destination_->countMissing() <= single * fifo_.getSampleSize();
+    };
+    pollUntil(hasArrived, kLongestWay, kMicroseconds, dropped);
 }
 
 // The destination fetches what is still in the FIFO, so DMA must not: it would take a single sample for a
