@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 #include "kvhostp/hostLog.h"
 #include "kvhostp/simulatedBus/tSimulatedBus.h"
@@ -67,6 +68,16 @@ void tSimulatedBoard::setImperfections(const tImperfections& limits) {
     stores_.reserve(32);  // as the log
 }
 
+void tSimulatedBoard::setReadFault(std::function<u32(const tRegisterAccess& read)> fault) {
+    const auto changing = change();
+    readFault_ = std::move(fault);
+}
+
+void tSimulatedBoard::setPlugged(bool on) {
+    const auto changing = change();
+    isPlugged_ = on;
+}
+
 u32 tSimulatedBoard::getSpaceSize(u32) const {
     return 0x10000;
 }
@@ -90,6 +101,8 @@ u64 tSimulatedBoard::advanceTo(u64 now) {
     if (!stores_.empty())
         runStores(now);
     present_ = now;
+    if (!isPlugged_)
+        return tPlatformClock::kNever;
     u64 next = advance(now);
     if (bus_ != nullptr)
         next = std::min(next, bus_->settleChannels(now));
@@ -103,7 +116,7 @@ u32 tSimulatedBoard::access(tRegisterAccess& access) {
         if (access.isWrite)
             store(access);
         else
-            access.value = read(access.space, access.offset, access.width) & ~u32{0} >> (32 - access.width);
+            access.value = load(access) & ~u32{0} >> (32 - access.width);
         log(access);
         duration = chance_.draw(&tImperfections::accessTime);
     }
@@ -112,7 +125,16 @@ u32 tSimulatedBoard::access(tRegisterAccess& access) {
     return access.value;
 }
 
+u32 tSimulatedBoard::load(tRegisterAccess access) {
+    if (!isPlugged_)
+        return ~u32{0};
+    access.value = read(access.space, access.offset, access.width);
+    return readFault_ ? readFault_(access) : access.value;
+}
+
 void tSimulatedBoard::store(const tRegisterAccess& access) {
+    if (!isPlugged_)
+        return;
     if (stores_.empty() && chance_.isExact(&tImperfections::storeDelay))
         return write(access.space, access.offset, access.width, access.value);
     if (stores_.size() == stores_.capacity())

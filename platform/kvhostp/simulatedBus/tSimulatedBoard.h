@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <mutex>
 #include <thread>
 #include <vector>
@@ -62,6 +63,11 @@ class tSimulatedBoard {
     void setInterruptLatency(u64 latency);
     // From now on; all exact at first. The board may be running or not yet have a bus.
     void setImperfections(const tImperfections& limits);
+    // A broken board: from now on each read answers what `fault` makes of the right value.
+    void setReadFault(std::function<u32(const tRegisterAccess& read)> fault);
+    // True at first. Out of its slot a board does nothing: reads answer all ones, stores are lost, and
+    // neither samples nor interrupts come.
+    void setPlugged(bool on);
 
   protected:
     // Lets happen all that was due up to `now` (nanoseconds of the platform clock) and answers the later time
@@ -92,7 +98,9 @@ class tSimulatedBoard {
 
     u32 getSizeOf(u32 space);
     u64 advanceTo(u64 now);
+    bool isLineUp() const { return isPlugged_ && isInterruptAsserted(); }
     u32 access(tRegisterAccess& access);  // answers the value
+    u32 load(tRegisterAccess access);
     void store(const tRegisterAccess& access);
     void finishStores();
     void runStores(u64 now);
@@ -103,6 +111,8 @@ class tSimulatedBoard {
     u64 present_ = ~u64{0};                // the time to which the board was last advanced
     tSimulatedBus* bus_ = nullptr;
     u64 interruptLatency_ = 0;
+    std::function<u32(const tRegisterAccess& read)> readFault_;
+    bool isPlugged_ = true;
     std::vector<tRegisterAccess> stores_;  // on their way, with the times at which they act
     bool isLogging_ = false;
     std::vector<tRegisterAccess> log_;

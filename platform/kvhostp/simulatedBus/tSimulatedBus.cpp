@@ -227,7 +227,7 @@ void tSimulatedBus::serveDeferred(std::unique_lock<std::mutex>& lock) {
 
 // Answers when the resolvers are to be called.
 u64 tSimulatedBus::lookAtLine() {
-    if (!board_->isInterruptAsserted()) {
+    if (!board_->isLineUp()) {
         rounds_ = 0;
         upSince_.reset();
     } else if (!upSince_) {
