@@ -91,8 +91,12 @@ void tDMATransferCoordinator::reportEnd(const tStatus2& finalStatus, tStatus2& s
     lock.unlock();
 
     tStatus2 result = finalStatus;
-    if (result.code >= 0 && readable != nullptr)
+    if (result.code >= 0 && readable != nullptr) {
+        buffer_->beginRest();
         fetchRest(*readable, result);
+        if (result.code < 0)
+            buffer_->dropRest();
+    }
     if (!isComplete_)
         buffer_->reportEnd(result, status);
 

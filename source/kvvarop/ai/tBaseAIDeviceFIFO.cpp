@@ -31,6 +31,7 @@ void tBaseAIDeviceFIFO::commit(tStatus2& status) {
 void tBaseAIDeviceFIFO::arm(tStatus2& status) {
     if (status.code < 0)
         return;
+    rest_.reset();
     state_ = tState::kArmed;
     overflow_.enable(status);
     data_.enable(status);
@@ -92,6 +93,20 @@ void tBaseAIDeviceFIFO::setWaitThresholdKind(tAIFIFOThreshold kind, tStatus2& st
 
 bool tBaseAIDeviceFIFO::isDataReady(tStatus2& status) {
     return isReadyAtHalf_ ? isHalfFull(status) : !isEmpty(status);
+}
+
+void tBaseAIDeviceFIFO::beginRest() {
+    constexpr u32 kLongest = 3;  // the disarm of a tap waits for 5 s
+    rest_.reset();
+    rest_.arm(kLongest, kSeconds, nullptr);
+    rest_.start(nullptr);
+}
+
+bool tBaseAIDeviceFIFO::isRestOverdue(tStatus2& status) const {
+    if (!rest_.isRunning() || !rest_.isLimitReached(&status.code))
+        return false;
+    raise(status, kStatusFIFONotEmptied);
+    return true;
 }
 
 bool tBaseAIDeviceFIFO::handleOverflow(tStatus2& status) {

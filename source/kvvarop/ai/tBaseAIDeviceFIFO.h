@@ -4,6 +4,7 @@
 #include <atomic>
 
 #include "kvvarop/ai/aiModes.h"
+#include "kvvarop/tDeadline.h"
 #include "kvvarop/tInterruptSource.h"
 #include "kvvarop/tObserverList.h"
 
@@ -75,6 +76,11 @@ class tBaseAIDeviceFIFO {
     virtual void releaseLastWords(nKvDiag100::tStatus2& status) = 0;
     virtual void keepLastSamples(u64, nKvDiag100::tStatus2&) {}
 
+    // The first is called before the rest of a run is read. That takes some seconds at most, but a broken
+    // FIFO never says that it is empty. So the second, which readers ask, sets an error when they are over.
+    void beginRest();
+    bool isRestOverdue(nKvDiag100::tStatus2& status) const;
+
     void enableDataInterrupt(nKvDiag100::tStatus2& status) { data_.resume(status); }
     void disableDataInterrupt() { data_.pause(); }
 
@@ -130,6 +136,7 @@ class tBaseAIDeviceFIFO {
     void finishData(nKvDiag100::tStatus2&) {}
 
     std::atomic<tState> state_ = tState::kUncommitted;
+    tTimeLimit rest_;
     u32 waitThreshold_ = 0;
     bool isReadyAtHalf_ = false;
     tObserverList<iAIOverflowObserver> overflowObservers_;

@@ -5,6 +5,8 @@ namespace nSylR100 {
 using nKvDiag100::tStatus2;
 
 u32 tAIReadable::read(u8* target, u32 count, tStatus2& status) {
+    if (fifo->isRestOverdue(status))
+        return 0;
     return fifo->read(reinterpret_cast<u16*>(target), count / sizeof(u16), status) * sizeof(u16);
 }
 

@@ -32,9 +32,18 @@ tAIDeviceFIFO::tAIDeviceFIFO(const tGeometry& geometry, nSylRLP100::tVariantTag 
 
 // ---- Samples
 
+// No flag is set with an error in the status. A chip that has gone answers all ones.
+u32 tAIDeviceFIFO::readFlags(tStatus2& status) {
+    constexpr u32 kNoAnswer = 0xFFFF;
+    const u32 flags = chip_.getMap().readRegister(nKvQrt200::kAIStatus, &status);
+    if (flags == kNoAnswer)
+        raise(status, kStatusHardwareTimeout);
+    return status.code < 0 ? 0 : flags;
+}
+
 // The words that are surely there. The one that makes the FIFO half full may still lack its second sample.
 u32 tAIDeviceFIFO::countWords(tStatus2& status) {
-    const u32 word = chip_.getMap().readRegister(nKvQrt200::kAIStatus, &status);
+    const u32 word = readFlags(status);
     if (status.code < 0 || isSimulated_ || nKvQrt200::kIsAIFIFOEmpty.extract(word) != 0)
         return 0;
     return nKvQrt200::kIsAIFIFOHalfFull.extract(word) != 0 && halfFullWords_ > 1 ? halfFullWords_ - 1 : 1;

@@ -35,8 +35,9 @@ class tAIDeviceFIFO final : public tBaseAIDeviceFIFO {
 
   private:
     bool isSet(nKvQrt200::tField field, nKvDiag100::tStatus2& status) {
-        return status.code >= 0 && chip_.getMap().readField(field, &status) != 0;
+        return field.extract(readFlags(status)) != 0;
     }
+    u32 readFlags(nKvDiag100::tStatus2& status);
     u32 countWords(nKvDiag100::tStatus2& status);
     void requestEmpty(bool on, nKvDiag100::tStatus2& status);
     u32 getRequest() const;

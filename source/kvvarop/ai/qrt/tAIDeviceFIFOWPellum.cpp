@@ -70,7 +70,7 @@ void tAIDeviceFIFOWPellum::keepLastSamples(u64 samples, tStatus2& status) {
     const u64 bytes = samples * sizeof(u16);
     if (bytes + window_.blockSizeInBytes > size)
         return raise(status, kStatusRecordExceedsOnboardMemory);
-    const u32 pending = fpga_.readField(kInputPendingSamples, &status);
+    const u32 pending = countSingleSamples(status);
     const u64 end = fpga_.readField(kInputWriteByte, &status) + u64{pending} * sizeof(u16);
     fpga_.writeDirect(kSetInputPending, 0, &status);
     if (pending == 0 && samples % 2 != 0)
@@ -81,9 +81,17 @@ void tAIDeviceFIFOWPellum::keepLastSamples(u64 samples, tStatus2& status) {
 
 // ---- Samples
 
+// An FPGA that has lost its image answers all ones.
+u32 tAIDeviceFIFOWPellum::ask(tInputField field, tStatus2& status) {
+    const u32 word = fpga_.readRegister(field.id, &status);
+    if (word == ~u32{0})
+        raise(status, kStatusHardwareTimeout);
+    return field.extract(word);
+}
+
 // No FPGA stands behind a simulated device, whose quiet memory would read as a full ring.
 u32 tAIDeviceFIFOWPellum::countBytes(tStatus2& status) {
-    if (isSimulated_ || fpga_.readField(kIsInputEmpty, &status) != 0)
+    if (isSimulated_ || ask(kIsInputEmpty, status) != 0)
         return 0;
     const u32 read = fpga_.readField(kInputReadByte, &status);
     const u32 written = fpga_.readField(kInputWriteByte, &status);
@@ -113,7 +121,7 @@ u32 tAIDeviceFIFOWPellum::read(u16* destination, u32 count, tStatus2& status) {
 bool tAIDeviceFIFOWPellum::isEmpty(tStatus2& status, bool countsSingleSample) {
     if (status.code < 0 || isSimulated_)
         return true;
-    return words_.countHeld() == 0 && fpga_.readField(kIsInputEmpty, &status) != 0 &&
+    return words_.countHeld() == 0 && ask(kIsInputEmpty, status) != 0 &&
            !(countsSingleSample && countSingleSamples(status) != 0);
 }
 

@@ -18,7 +18,8 @@ class tAIDeviceFIFOWPellum final : public tBaseAIDeviceFIFO {
     u32 readWords(u16* destination, u32 count, nKvDiag100::tStatus2& status) override;
     u32 countReady(nKvDiag100::tStatus2& status) override;
     u32 countSingleSamples(nKvDiag100::tStatus2& status) override {
-        return isSimulated_ ? 0 : fpga_.readField(nSylRLP100::nQRT::kInputPendingSamples, &status);
+        const u32 pending = isSimulated_ ? 0 : ask(nSylRLP100::nQRT::kInputPendingSamples, status);
+        return status.code < 0 ? 0 : pending;
     }
     bool isEmpty(nKvDiag100::tStatus2& status, bool countsSingleSample) override;
     bool isFull(nKvDiag100::tStatus2&) override { return false; }
@@ -49,6 +50,7 @@ class tAIDeviceFIFOWPellum final : public tBaseAIDeviceFIFO {
     void setRunning(bool on, nKvDiag100::tStatus2& status) override;
     void control(nSylRLP100::nQRT::tInputField field, u32 value, nKvDiag100::tStatus2& status);
 
+    u32 ask(nSylRLP100::nQRT::tInputField field, nKvDiag100::tStatus2& status);
     u32 countBytes(nKvDiag100::tStatus2& status);
 
     const nSylRLP100::tFPGAWindow& window_;

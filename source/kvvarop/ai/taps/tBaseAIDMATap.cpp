@@ -128,6 +128,7 @@ void tBaseAIDMATap::reportEnd(const tStatus2& result, tStatus2& status) {
     if (destination_ != nullptr) {
         if (result.code >= 0)
             awaitArrival();
+        fifo_.beginRest();
         destination_->reportEnd(result, status);
     }
     if (isRecordHeld())

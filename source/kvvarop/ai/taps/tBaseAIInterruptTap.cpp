@@ -44,7 +44,11 @@ void tBaseAIInterruptTap::onRecordEnd(tStatus2& status) {
         return;
     path_.awaitLastConversion();
     tStatus2 result;
+    fifo_.beginRest();
+    destination_->beginRest();
     move(kAtEnd, result);
+    if (result.code == kStatusFIFONotEmptied || result.code == kStatusHardwareTimeout)
+        destination_->dropRest();
     endRun(result, status);
     fifo_.enableDataInterrupt(status);
 }
@@ -52,6 +56,7 @@ void tBaseAIInterruptTap::onRecordEnd(tStatus2& status) {
 // Counts what is waiting, looks for a loss, and takes no more than it has counted; again and again while data
 // is ready, or until the FIFO is empty.
 void tBaseAIInterruptTap::move(bool isAtEnd, tStatus2& result) {
+    constexpr u32 kLargestTransfer = 1 << 17;  // a broken FPGA may claim to have its whole memory full
     const u32 sampleSize = fifo_.getSampleSize();
     bool takesAll = isAtEnd;
     const u32 most = takesAll ? 2 * fifo_.getCapacity() : fifo_.getMostPerInterrupt();
@@ -59,7 +64,7 @@ void tBaseAIInterruptTap::move(bool isAtEnd, tStatus2& result) {
         const bool isReady = takesAll ? !fifo_.isEmpty(result, isAtEnd) : fifo_.isDataReady(result);
         if (!isReady && !takesAll)
             return;
-        u32 waiting = isReady ? fifo_.countReady(result) : 0;
+        u32 waiting = isReady ? std::min(fifo_.countReady(result), kLargestTransfer) : 0;
         const tLossWatch::tLoss loss = watch_.look();
         if (loss.code == 0) {
             takenSinceLook_ = 0;
@@ -81,6 +86,8 @@ void tBaseAIInterruptTap::move(bool isAtEnd, tStatus2& result) {
             raise(result, loss.code);
         else if (taken < waiting)
             raise(result, kStatusSamplesRefused, {isAtEnd ? lastSamplesUnit_ : kUnit});
+        else if (isAtEnd)  // more than the FIFO holds, though nothing came any more
+            raise(result, kStatusFIFONotEmptied);
         else  // the converters are faster than this computer
             raise(result, kStatusTooMuchAtOnce);
     }

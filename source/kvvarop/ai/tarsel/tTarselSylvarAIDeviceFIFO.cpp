@@ -29,15 +29,23 @@ tTarselSylvarAIDeviceFIFO::tTarselSylvarAIDeviceFIFO(const tGeometry& geometry, 
 
 // ---- Samples
 
+// A board that has gone answers all ones, which are more words than any FIFO holds.
+void tTarselSylvarAIDeviceFIFO::checkCount(u32 words, tStatus2& status) const {
+    if (words > getDepth())
+        raise(status, kStatusHardwareTimeout);
+}
+
+u32 tTarselSylvarAIDeviceFIFO::countWords(tStatus2& status) {
+    const u32 words = board_.readField(kWordCount, &status);
+    checkCount(words, status);
+    return status.code < 0 ? 0 : words;
+}
+
 u32 tTarselSylvarAIDeviceFIFO::readWords(u16* destination, u32 count, tStatus2& status) {
-    const auto countWords = [&] {
-        const u32 words = board_.readField(kWordCount, &status);
-        return status.code < 0 ? 0 : words;
-    };
     if (!settings.isOneSamplePerWord)
-        return words_.read(destination, count, countWords);
+        return words_.read(destination, count, [&] { return countWords(status); });
     u32 done = 0;
-    for (u32 words; done < count && (words = countWords()) != 0;) {
+    for (u32 words; done < count && (words = countWords(status)) != 0;) {
         for (const u32 end = done + std::min(words, count - done); done < end; ++done)
             destination[done] = words_.takeSample();
     }
@@ -50,6 +58,8 @@ u32 tTarselSylvarAIDeviceFIFO::read(u16* destination, u32 count, tStatus2& statu
         if (board_.getField(kHasWords, &status) == 0) {  // else a word has come meanwhile
             board_.writeField(kTakeSingleSample, 1, &status);
             destination[done++] = words_.takeSample();
+        } else if (board_.getField(kWordCount, &status) == 0) {  // the board is broken
+            raise(status, kStatusFIFONotEmptied);
         }
         done += readWords(destination + done, count - done, status);
     }
@@ -60,6 +70,7 @@ bool tTarselSylvarAIDeviceFIFO::isEmpty(tStatus2& status, bool countsSingleSampl
     if (status.code < 0)
         return false;
     board_.refresh(kAIFIFOStatus, &status);
+    checkCount(board_.getField(kWordCount, &status), status);
     return words_.countHeld() == 0 && board_.getField(kHasWords, &status) == 0 &&
            !(countsSingleSample && board_.getField(kHasSingleSample, &status) != 0);
 }
@@ -69,7 +80,7 @@ bool tTarselSylvarAIDeviceFIFO::isFull(tStatus2& status) {
 }
 
 bool tTarselSylvarAIDeviceFIFO::isHalfFull(tStatus2& status) {
-    return board_.readField(kWordCount, &status) >= getDepth() / 2;
+    return countWords(status) >= getDepth() / 2;
 }
 
 bool tTarselSylvarAIDeviceFIFO::isStatusBitSet(tStatus2& status) {

@@ -31,6 +31,8 @@ class tTarselSylvarAIDeviceFIFO final : public tBaseAIDeviceFIFO {
 
   private:
     void program(nKvDiag100::tStatus2& status) override;
+    void checkCount(u32 words, nKvDiag100::tStatus2& status) const;
+    u32 countWords(nKvDiag100::tStatus2& status);
     void requestEmpty(bool on, nKvDiag100::tStatus2& status);
     u32 getDepth() const { return geometry_.size / geometry_.wordSize; }
 

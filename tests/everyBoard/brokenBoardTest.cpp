@@ -1,0 +1,118 @@
+// Boards that break in the middle of a run. Whoever ends the run comes back soon, and nobody reads samples
+// that the board never took.
+#include "everyBoard/tFunctionRig.h"
+#include "support/tWorker.h"
+
+namespace nTest {
+namespace {
+
+constexpr u64 kSoon = 4 * kSecond;
+
+struct BrokenBoard : tFunctionRig {
+    struct tEnd {
+        const char* name;
+        std::function<void()> act;
+    };
+    const tEnd kEnds[3]{{"stop", [this] { task->stop(status); }},
+                        {"abort", [this] { task->abort(status); }},
+                        {"removal", [this] { device.remove(); }}};
+
+    bool hasLargeMemory() const { return model.hasClockedLines && !model.isNewer; }
+
+    // It says so for a while only, so that a driver that believes it comes back too, and fails the test.
+    void keepFIFOFromRunningEmpty() {
+        constexpr u64 kWhile = 20 * kSecond;
+        board.setImperfections({.accessTime = 200 * kMicrosecond});  // so that seconds take few of them
+        const u64 end = tPlatformClock::now() + kWhile;
+        struct {
+            u32 offset, set, cleared;
+        } const status = model.isNewer      ? decltype(status){0x44C, 0b101, 0}  // single samples, and words
+                         : hasLargeMemory() ? decltype(status){0x204, 0, 1 << 2}
+                                            : decltype(status){0x04, 0, 1 << 12};
+        board.setReadFault([=](const nKvHostSim::tRegisterAccess& read) {
+            const bool isStatus = read.space == 0 && read.offset == status.offset;
+            return isStatus && tPlatformClock::now() < end ? (read.value | status.set) & ~status.cleared
+                                                           : read.value;
+        });
+    }
+    void mend() {
+        board.setReadFault({});
+        board.setImperfections({});
+        board.setPlugged(true);
+        task.reset();
+        EXPECT_EQ(device.remove(), 0u) << "left behind";
+        takeCode();
+        device.insert(status);
+        EXPECT_EQ(takeCode(), 0);
+    }
+};
+INSTANTIATE_TEST_SUITE_P(, BrokenBoard, testing::ValuesIn(kModels), nameOfRow);
+
+TEST_P(BrokenBoard, GivesNoSamplesWhenItsFIFONeverRunsEmpty) {
+    constexpr u32 kWanted = 1'000'000, kInputs = 2, kClocks = 20;
+    const struct {
+        const char* name;
+        bool isPossible;
+        std::function<void()> act;
+        i32 code;
+    } faults[]{
+        {"never empty", true, [this] { keepFIFOFromRunningEmpty(); }, kStatusFIFONotEmptied},
+        {"no FPGA image", hasLargeMemory() && model.outputs != 0, [this] { board.coldStart(); },
+         kStatusHardwareTimeout},
+        {"pulled out", true, [this] { board.setPlugged(false); }, kStatusHardwareTimeout},
+    };
+    for (const i32 mechanism : {kDMA, kInterrupts}) {
+        for (const auto& fault : faults) {
+            for (const tEnd& end : kEnds) {
+                if (!fault.isPossible)
+                    continue;
+                SCOPED_TRACE(testing::Message() << mechanism << ", " << fault.name << ", " << end.name);
+                useInputs(kInputs, 50'000);
+                set(kSampleMode, kContinuous);
+                set(kSampleClockSource, u"PFI1");  // so that no sample comes once the board is broken
+                set(kAITransferMechanism, mechanism);
+                device.restartInputs();
+                task->start(status);
+                std::vector<i16> codes(kWanted * kInputs);
+                u32 scans = 0;
+                tStatus2 result;
+                tWorker reader([&] { scans = task->readRaw(codes.data(), kWanted, 60'000, result); });
+                pulse(1, kClocks);
+                fault.act();
+                const u64 begin = tPlatformClock::now();
+                end.act();
+                EXPECT_LT(tPlatformClock::now() - begin, kSoon);
+                reader.waitForEnd();
+                EXPECT_TRUE(result.code == fault.code || result.code == kStatusCancelled) << result.code;
+                for (u32 index = 0; index < scans * kInputs; ++index)
+                    ASSERT_EQ(codes[index], device.getExpectedSample(device.getDescriptor(), index % kInputs,
+                                                                     index / kInputs))
+                        << index;
+                mend();
+            }
+        }
+    }
+}
+
+// Its reads answer all ones then.
+TEST_P(BrokenBoard, MayBePulledOutWhileItRuns) {
+    for (const tFunction& function : listFunctions()) {
+        for (const tEnd& end : kEnds) {
+            SCOPED_TRACE(testing::Message() << function.name << ", " << end.name);
+            function.describeTask();
+            if (function.data == kWritten)
+                startWith(tValues(kCount));
+            else
+                task->start(status);
+            ASSERT_EQ(takeCode(), 0);
+            board.setPlugged(false);
+            const u64 begin = tPlatformClock::now();
+            end.act();
+            EXPECT_LT(tPlatformClock::now() - begin, kSoon);
+            mend();
+        }
+    }
+}
+
+}  // namespace
+}  // namespace nTest
