@@ -77,9 +77,10 @@ class tBaseAIDeviceFIFO {
     virtual void keepLastSamples(u64, nKvDiag100::tStatus2&) {}
 
     // The first is called before the rest of a run is read. That takes some seconds at most, but a broken
-    // FIFO never says that it is empty. So the second, which readers ask, sets an error when they are over.
+    // FIFO never says that it is empty. So the second, which readers ask before they take so many samples,
+    // sets an error when they are over.
     void beginRest();
-    bool isRestOverdue(nKvDiag100::tStatus2& status) const;
+    bool isRestOverdue(u32 samples, nKvDiag100::tStatus2& status);
 
     void enableDataInterrupt(nKvDiag100::tStatus2& status) { data_.resume(status); }
     void disableDataInterrupt() { data_.pause(); }
@@ -137,6 +138,7 @@ class tBaseAIDeviceFIFO {
 
     std::atomic<tState> state_ = tState::kUncommitted;
     tTimeLimit rest_;
+    u64 restTaken_ = 0;
     u32 waitThreshold_ = 0;
     bool isReadyAtHalf_ = false;
     tObserverList<iAIOverflowObserver> overflowObservers_;

@@ -5,9 +5,10 @@ namespace nSylR100 {
 using nKvDiag100::tStatus2;
 
 u32 tAIReadable::read(u8* target, u32 count, tStatus2& status) {
-    if (fifo->isRestOverdue(status))
+    const u32 samples = count / sizeof(u16);
+    if (fifo->isRestOverdue(samples, status))
         return 0;
-    return fifo->read(reinterpret_cast<u16*>(target), count / sizeof(u16), status) * sizeof(u16);
+    return fifo->read(reinterpret_cast<u16*>(target), samples, status) * sizeof(u16);
 }
 
 // Returns the size of one sample at most, because the FIFO only tells whether it is empty.
