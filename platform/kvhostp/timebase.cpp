@@ -26,6 +26,7 @@ std::atomic<tTimerTimeUnit> efficientUnit = kMicroseconds;
 
 u64 readClock() {
     tPlatformClock::takeStep();
+    nKvHostSim::tClock::get().holdUp();
     return tPlatformClock::now();
 }
 

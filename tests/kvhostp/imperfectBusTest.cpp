@@ -7,6 +7,7 @@
 #include "kvhostp/iSync.h"
 #include "kvhostp/simulatedBus/tRegisterFile.h"
 #include "kvhostp/tPlatformClock.h"
+#include "kvhostp/timebase.h"
 #include "kvhostp/volatileAccess.h"
 #include "support/tTestDevice.h"
 #include "support/times.h"
@@ -105,6 +106,25 @@ TEST(ImperfectBus, AnInterruptIsServedLate) {
         isServed->wait(1000, nullptr);
         rig.device.getBus()->detachInterrupt(handle, nullptr);
     });
+}
+
+TEST(ImperfectBus, AThreadIsHeldUpWhenItAsksForTheTime) {
+    for (const u64 most : {u64{0}, 30 * kMillisecond}) {
+        tBusRig rig;
+        rig.board.setImperfections({.holdUp = most});
+        u64 longest = 0, all = 0;
+        for (u32 i = 0; i < 10'000; ++i) {
+            const u64 start = tPlatformClock::now();
+            tTimerTimebaseEfficient().getCounter();
+            const u64 duration = tPlatformClock::now() - start;
+            longest = std::max(longest, duration);
+            all += duration;
+            rig.time.advance(kMillisecond);
+        }
+        EXPECT_GE(longest, most / 2);
+        EXPECT_LE(longest, most);
+        EXPECT_LE(all, tPlatformClock::now() / 10);
+    }
 }
 
 TEST(ImperfectBus, AnotherDeviceOnTheLineHasTheResolversCalled) {

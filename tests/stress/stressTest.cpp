@@ -54,20 +54,22 @@ std::optional<u64> getNumber(const char* variable) {
     return text != nullptr ? std::optional(std::strtoull(text, nullptr, 10)) : std::nullopt;
 }
 
-// Now and then two boards are at work at the same time.
+// Now and then two boards are at work at the same time. They have the same host.
 void runSeed(u64 seed, tJournal& journal) {
     tRandom random(seed);
     const u32 accessTime = random.oneIn(50) ? kRealClock : random.choose({100u, 300u, 1000u, 1000u, 3000u});
+    const u64 holdUp = random.oneIn(4) ? static_cast<u64>(random.spread(kMicrosecond, 30 * kMillisecond)) : 0;
     std::optional<nKvHostSim::tVirtualTime> time;
     if (accessTime != kRealClock)
         time.emplace(accessTime);
     journal.beginSeed(seed);
     journal.count("seeds", time ? "on virtual time" : "on the real clock");
-    tStressedBoard board(accessTime, random.fork(), journal);
+    journal.count("seeds", "with threads that are held up", holdUp != 0);
+    tStressedBoard board(accessTime, holdUp, random.fork(), journal);
     if (!random.oneIn(10))
         return board.run();
     journal.count("seeds", "with two boards");
-    tStressedBoard second(accessTime, random.fork(), journal);
+    tStressedBoard second(accessTime, holdUp, random.fork(), journal);
     const tJob neighbour([&] { second.run(); });
     board.run();
 }

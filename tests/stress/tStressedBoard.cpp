@@ -20,11 +20,12 @@ const nSylRLP100::tBoardDescriptor& chooseBoard(tRandom& random) {
 }
 
 // One board in two is as bad as a real one, with its bus and its host, in some ways or in all.
-tImperfections drawImperfections(tRandom& random, tJournal& journal) {
+tImperfections drawImperfections(tRandom& random, u64 holdUp, tJournal& journal) {
     tImperfections limits;
+    limits.holdUp = holdUp;
     const u32 share = random.oneIn(2) ? 0 : 1 + random.below(10);  // of ten
     limits.seed = random.next();
-    std::string text = "limits:";
+    std::string text = join("limits: hold-up ", holdUp);
     const auto draw = [&](const char* name, auto tImperfections::* limit, f64 least, f64 most) {
         if (random.below(10) >= share)
             return;
@@ -53,10 +54,10 @@ tImperfections drawImperfections(tRandom& random, tJournal& journal) {
 
 }  // namespace
 
-tStressedBoard::tStressedBoard(u32 accessTime, tRandom random, tJournal& journal)
+tStressedBoard::tStressedBoard(u32 accessTime, u64 holdUp, tRandom random, tJournal& journal)
     : random_(random),
       device_(chooseBoard(random_), status_),
-      scene_{accessTime, drawImperfections(random_, journal),
+      scene_{accessTime, drawImperfections(random_, holdUp, journal),
              journal,    device_.getDescriptor(),
              device_,    device_.getBoard()} {
     note(join(scene_.descriptor.name, ", ", accessTime, " ns for each access, starts with ", status_.code),

@@ -9,7 +9,7 @@ namespace nStress {
 // a run, side by side, and now and then the board is taken away under them.
 class tStressedBoard {
   public:
-    tStressedBoard(u32 accessTime, tRandom random, tJournal& journal);
+    tStressedBoard(u32 accessTime, u64 holdUp, tRandom random, tJournal& journal);
     void run();
 
   private:

@@ -45,6 +45,10 @@ struct tImperfections {
     u32 clockError = 0;
     // An input reads up to so many codes too high or too low (some).
     u32 noise = 0;
+
+    // A thread that asks for the time now and then loses the processor first, for so long (30 ms). This holds
+    // for every thread of the process, so boards that work side by side need the same limit.
+    u64 holdUp = 0;
 };
 
 // Draws within the limits: the same values for the same seed and the same order of events.

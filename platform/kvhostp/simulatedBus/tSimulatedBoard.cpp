@@ -6,7 +6,7 @@
 
 #include "kvhostp/hostLog.h"
 #include "kvhostp/simulatedBus/tSimulatedBus.h"
-#include "kvhostp/tPlatformClock.h"
+#include "kvhostp/threading/tClock.h"
 
 namespace nKvHostSim {
 
@@ -41,7 +41,10 @@ tBoardChange::~tBoardChange() {
         bus->reportCompleted(completed);
 }
 
-tSimulatedBoard::~tSimulatedBoard() = default;
+tSimulatedBoard::~tSimulatedBoard() {
+    if (!chance_.isExact(&tImperfections::holdUp))
+        tClock::get().setHoldUps({});
+}
 
 void tSimulatedBoard::setLogging(bool on) {
     const auto changing = change();
@@ -64,6 +67,7 @@ void tSimulatedBoard::setInterruptLatency(u64 latency) {
 
 void tSimulatedBoard::setImperfections(const tImperfections& limits) {
     const auto changing = change();
+    tClock::get().setHoldUps(limits);
     chance_.setLimits(limits);
     stores_.reserve(32);  // as the log
 }

@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "kvhostp/hostLog.h"
+#include "kvhostp/kernel.h"
 #include "kvhostp/tPermanent.h"
 
 namespace {
@@ -316,6 +317,31 @@ void tClock::changeOutside(i32 difference) {
     } else if (thread.outside == 0) {
         count(thread);
     }
+}
+
+void tClock::setHoldUps(const tImperfections& limits) {
+    const std::lock_guard lock(lock_);
+    chance_.setLimits(limits);
+    nextHoldUp_ = 0;
+    holdsUp_ = limits.holdUp != 0;
+}
+
+// The more time a hold-up takes, the more is left to the threads before the next one.
+void tClock::holdUp() {
+    constexpr u32 kLooksForEach = 20, kTimesLeft = 10;
+    if (!holdsUp_.load(std::memory_order_relaxed) || isInterruptLevel())
+        return;
+    u64 duration = 0;
+    {
+        const std::lock_guard lock(lock_);
+        const u64 now = tPlatformClock::now();
+        if (now < nextHoldUp_ || !chance_.isOneIn(kLooksForEach))
+            return;
+        duration = chance_.draw(&tImperfections::holdUp);
+        nextHoldUp_ = now + (1 + kTimesLeft) * duration;
+    }
+    if (duration != 0)
+        wait(getDeadline(duration, 1), nullptr);
 }
 
 void tClock::reportStandstill(std::unique_lock<std::mutex>& lock) {

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "kvhostp/simulatedBus/tImperfections.h"
 #include "kvhostp/tPlatformClock.h"
 #include "kvhostp/tWaitPoint.h"
 
@@ -56,6 +57,9 @@ class tClock {
     void setNow(u64 now);
     void changeOutside(i32 difference);
 
+    void setHoldUps(const tImperfections& limits);
+    void holdUp();  // now and then, and never at interrupt level
+
   private:
     void beginWait(tClockThread& thread, u64 deadline);
     void endWait(tClockThread& thread);
@@ -77,6 +81,9 @@ class tClock {
     u64 reported_ = ~u64{0};      // the progress at which a standstill was last reported
     std::atomic<u64> step_ = 0;
     u64 shortestPoll_ = tPlatformClock::kNever;  // since time last moved
+    std::atomic<bool> holdsUp_ = false;
+    u64 nextHoldUp_ = 0;  // at the earliest
+    tChance chance_;
 };
 
 // Now plus a duration, kNever when that is out of reach.
