@@ -1,5 +1,8 @@
 #include "kvvarop/tDeadline.h"
 
+#include <algorithm>
+#include <utility>
+
 namespace nSylP100 {
 
 namespace {
@@ -103,11 +106,18 @@ u64 tTimeLimit::remaining(u32 unit, i32* code) const {
     return hasFailed(code) || passed >= limit ? 0 : limit - passed;
 }
 
+void tTimeLimit::putOff(i32* code) {
+    const u64 passed = elapsed(limitUnit_, code);
+    if (passed > limit_)
+        turnBack(passed - limit_ + std::min(passed - limit_, limit_));
+}
+
 // ---- The time-out
 
 void tDeadline::setTimeout(u32 timeout, u32 unit, i32* code) {
     if (hasFailed(code))
         return;
+    isPutOff_ = isLastLook_ = false;
     mode_ = timeout == 0 ? tMode::atOnce : timeout == kNever ? tMode::never : tMode::finite;
     if (mode_ == tMode::finite) {
         tTimeLimit::reset();
@@ -116,6 +126,7 @@ void tDeadline::setTimeout(u32 timeout, u32 unit, i32* code) {
 }
 
 void tDeadline::reset() {
+    isPutOff_ = isLastLook_ = false;
     if (mode_ == tMode::finite)
         tTimeLimit::reset();
 }
@@ -127,6 +138,14 @@ void tDeadline::startIfFinite(i32* code) {
 
 bool tDeadline::isExpired(i32* code) const {
     return mode_ == tMode::atOnce || (mode_ == tMode::finite && isLimitReached(code));
+}
+
+bool tDeadline::endsLooking(i32* code) {
+    if (mode_ == tMode::atOnce || isLastLook_)
+        return true;
+    if (isExpired(code) && !(isLastLook_ = std::exchange(isPutOff_, true)))
+        putOff(code);
+    return false;
 }
 
 u32 tDeadline::waitTimeout(i32* code) const {

@@ -14,6 +14,9 @@ class tStopwatch {
     u64 elapsed(u32 unit, i32* code) const;
     bool isRunning() const { return isRunning_; }
 
+  protected:
+    void turnBack(u64 time) { start_ += time; }  // no more than has elapsed, in the timebase's unit
+
   private:
     u64 getRunTime(i32* code) const;
 
@@ -30,12 +33,17 @@ class tTimeLimit : public tStopwatch {
     bool waitUntilExpired(i32* code) const;
     u64 remaining(u32 unit, i32* code) const;
 
+  protected:
+    // From a limit that was reached some time ago to one that is as far ahead, and at most as far as at
+    // first.
+    void putOff(i32* code);
+
   private:
     u64 limit_ = 0;
     u32 limitUnit_ = 0;
 };
 
-// The time-out of a read or a wait. For each one: setTimeout, reset, startIfFinite, then isExpired or
+// The time-out of a read or a wait. For each one: setTimeout, reset, startIfFinite, then endsLooking or
 // waitTimeout as it loops.
 class tDeadline : public tTimeLimit {
   public:
@@ -45,11 +53,17 @@ class tDeadline : public tTimeLimit {
     void reset();
     void startIfFinite(i32* code);
     bool isExpired(i32* code) const;
+    // To be asked after each look at the board that has found too little: whether to give up. A thread that
+    // was held up sees no time-out that never was: it gets the time that it has lost, once and up to the
+    // time-out, and the last look comes after the time. A time-out of 0 allows one look.
+    bool endsLooking(i32* code);
     u32 waitTimeout(i32* code) const;  // for the platform's waits, in milliseconds
 
   private:
     enum class tMode { atOnce, never, finite };
     tMode mode_ = tMode::never;
+    bool isPutOff_ = false;
+    bool isLastLook_ = false;  // the next one
 };
 
 }  // namespace nSylP100

@@ -59,6 +59,29 @@ TEST(Deadline, IsNeverEarlyOnACoarseClock) {
     }
 }
 
+TEST(Deadline, GivesAThreadThatWasHeldUpItsTimeAndALastLook) {
+    struct {
+        u32 timeout;
+        u64 heldUp, looks;  // one each millisecond
+    } const cases[] = {{0, 0, 1}, {10, 0, 14}, {10, 14, 6}, {10, 3'600'000, 13}};
+    for (const auto& each : cases) {
+        tVirtualTime time(0);
+        i32 code = 0;
+        tDeadline deadline;
+        deadline.setTimeout(each.timeout, kMilliseconds, &code);
+        for (u32 run = 0; run < 2; ++run) {
+            deadline.reset();
+            deadline.startIfFinite(&code);
+            time.advance(each.heldUp * kMillisecond);
+            u64 looks = 1;
+            for (; !deadline.endsLooking(&code); ++looks)
+                time.advance(kMillisecond);
+            EXPECT_EQ(each.looks, looks) << each.heldUp;
+        }
+        EXPECT_EQ(0, code);
+    }
+}
+
 TEST(Deadline, ReportsMisuseAndAClockThatGoesBack) {
     tVirtualTime time(0);
     time.advance(100 * kMillisecond);

@@ -100,7 +100,7 @@ void tBaseAIWFNSCPrimitive::pollSampleStart(tStatus2& status) {
         } else if (looks > kQuickLooks) {
             if (const i32 failure = engine_.getFailure())
                 raise(status, failure);
-            else if (deadline_.isExpired(&status.code))
+            else if (deadline_.endsLooking(&status.code))
                 raise(status, kStatusTimeout);
         }
     }

@@ -1,7 +1,6 @@
 #include "kvvarop/ai/waiters.h"
 
 #include "kvhostp/iThread.h"
-#include "kvvarorlp/deviceStatus.h"
 
 using nKvDiag100::tStatus2;
 
@@ -12,9 +11,9 @@ bool tYieldWaiter::wait(tStatus2&) {
     return false;
 }
 
-tBlockingWaiter::tBlockingWaiter(const nKvBroker100::tGUID& device, tBaseAITimingControllerPrimitive& engine,
-                                 const tDeadline& deadline, tStatus2& status)
-    : device_(device), engine_(engine), deadline_(deadline) {
+tBlockingWaiter::tBlockingWaiter(tBaseAITimingControllerPrimitive& engine, const tDeadline& deadline,
+                                 tStatus2& status)
+    : engine_(engine), deadline_(deadline) {
     scanEnd_.reset(syncOpen({.kind = kSyncEvent, .objectType = 44}, &status.code));
     engine_.addSampleEndObserver(*this, status);
 }
@@ -26,10 +25,8 @@ tBlockingWaiter::~tBlockingWaiter() {
 bool tBlockingWaiter::wait(tStatus2& status) {
     if (status.code < 0)
         return true;
-    if (scanEnd_->wait(deadline_.waitTimeout(nullptr), nullptr) != 0)
-        return false;
-    nSylRLP100::raiseWithDevice(status, kStatusTimeout, device_, {"tBaseAIImmediateTap"});
-    return true;
+    scanEnd_->wait(deadline_.waitTimeout(nullptr), nullptr);
+    return false;
 }
 
 // Clears the scan's signal, which may come after its samples.
@@ -46,9 +43,8 @@ u32 tBlockingWaiter::notify(tBaseAITimingControllerPrimitive&, tStatus2&) {
     return 0;
 }
 
-std::unique_ptr<iWaiter> createWaiter(tWaiterMode mode, const nKvBroker100::tGUID& device,
-                                      tBaseAITimingControllerPrimitive& engine, const tDeadline& deadline,
-                                      tStatus2& status) {
+std::unique_ptr<iWaiter> createWaiter(tWaiterMode mode, tBaseAITimingControllerPrimitive& engine,
+                                      const tDeadline& deadline, tStatus2& status) {
     std::unique_ptr<iWaiter> waiter;
     tryAllocate(&status.code, [&] {
         switch (mode) {
@@ -56,7 +52,7 @@ std::unique_ptr<iWaiter> createWaiter(tWaiterMode mode, const nKvBroker100::tGUI
             case tWaiterMode::kPoll: waiter = std::make_unique<tNopWaiter>(); return;
             case tWaiterMode::kYield: waiter = std::make_unique<tYieldWaiter>(); return;
             case tWaiterMode::kBlocking:
-                waiter = std::make_unique<tBlockingWaiter>(device, engine, deadline, status);
+                waiter = std::make_unique<tBlockingWaiter>(engine, deadline, status);
                 return;
         }
         raise(status, kStatusInconsistent);

@@ -2,7 +2,6 @@
 
 #include <memory>
 
-#include "kvbrokerp/broker.h"
 #include "kvvarop/ai/tBaseAITimingControllerPrimitive.h"
 #include "kvvarop/tDeadline.h"
 
@@ -14,8 +13,8 @@ class iWaiter {
     virtual ~iWaiter() = default;
     virtual bool wait(nKvDiag100::tStatus2& status) = 0;  // true: give up
     virtual void onScanComplete() {}
-    // False when a wait ends only with the scan on its way. Then the reader does not wait again until it has
-    // that scan.
+    // False when a wait ends only with the scan on its way, or with the time. Then the reader does not wait
+    // again until it has that scan.
     virtual bool isPolling() const { return true; }
     virtual void wake() {}  // ends a wait, from any thread
 };
@@ -38,11 +37,11 @@ class tYieldWaiter final : public iWaiter {
     bool wait(nKvDiag100::tStatus2& status) override;
 };
 
-// Sleeps until the interrupt at the end of a scan.
+// Sleeps until the interrupt at the end of a scan, or until the time is over.
 class tBlockingWaiter final : public iWaiter, private tBaseAITimingControllerPrimitive::iSampleEndObserver {
   public:
-    tBlockingWaiter(const nKvBroker100::tGUID& device, tBaseAITimingControllerPrimitive& engine,
-                    const tDeadline& deadline, nKvDiag100::tStatus2& status);
+    tBlockingWaiter(tBaseAITimingControllerPrimitive& engine, const tDeadline& deadline,
+                    nKvDiag100::tStatus2& status);
     ~tBlockingWaiter() override;
 
     bool wait(nKvDiag100::tStatus2& status) override;
@@ -53,15 +52,13 @@ class tBlockingWaiter final : public iWaiter, private tBaseAITimingControllerPri
   private:
     u32 notify(tBaseAITimingControllerPrimitive& engine, nKvDiag100::tStatus2& status) override;
 
-    const nKvBroker100::tGUID& device_;
     tBaseAITimingControllerPrimitive& engine_;
     const tDeadline& deadline_;
     tSyncPointer scanEnd_;
 };
 
 // kStatusInconsistent for a mode that does not exist.
-std::unique_ptr<iWaiter> createWaiter(tWaiterMode mode, const nKvBroker100::tGUID& device,
-                                      tBaseAITimingControllerPrimitive& engine, const tDeadline& deadline,
-                                      nKvDiag100::tStatus2& status);
+std::unique_ptr<iWaiter> createWaiter(tWaiterMode mode, tBaseAITimingControllerPrimitive& engine,
+                                      const tDeadline& deadline, nKvDiag100::tStatus2& status);
 
 }  // namespace nSylP100

@@ -61,7 +61,7 @@ bool tCDIOImmediateTap<Tap>::mayGoOn(tStatus2& status) {
 
 template <class Tap>
 bool tCDIOImmediateTap<Tap>::hasTimeLeft(tReportID id, tStatus2& status) {
-    if (mayGoOn(status) && deadline_.isExpired(&status.code))
+    if (mayGoOn(status) && deadline_.endsLooking(&status.code))
         fail(kStatusTimeout, id, status);
     return status.code >= 0;
 }

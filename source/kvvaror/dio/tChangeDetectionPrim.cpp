@@ -146,11 +146,11 @@ u32 tChangeDetectionPrim::read(u32 samples, u32 timeout, void* buffer, const u8*
             raise(status, kStatusCancelled);
         } else if (const u32 bytes = takeSample(next, mask, status)) {
             next += bytes;
-            if (++done < samples && deadline.isExpired(&status.code))
+            if (++done < samples && deadline.endsLooking(&status.code))
                 raise(status, kStatusTimeout, {"tChangeDetectionPrim", tReportID{288}});
         } else if (!wasRunning) {
             raise(status, kStatusRunHasEnded);
-        } else if (deadline.isExpired(&status.code)) {
+        } else if (deadline.endsLooking(&status.code)) {
             nSylRLP100::raiseWithDevice(status, kStatusTimeout, device_,
                                         {"tChangeDetectionPrim", tReportID{299}});
         } else if (status.code >= 0) {

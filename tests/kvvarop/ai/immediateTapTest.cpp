@@ -227,6 +227,20 @@ TEST_F(ImmediateTap, SleepsUntilTheScanIsThere) {
     EXPECT_EQ(kStatusTimeout, takeCode());
 }
 
+TEST_F(ImmediateTap, AThreadThatIsHeldUpGetsTheScanThatCameMeanwhile) {
+    for (const tWaiterMode mode : {tWaiterMode::kPoll, tWaiterMode::kBlocking, tWaiterMode::kYield}) {
+        tap.settings.waiterMode = mode;
+        startRun(tap);
+        converter.nextLook = [this] {
+            fifo.put(2);
+            time.advance(20 * kMillisecond);
+        };
+        EXPECT_EQ(2u, read(1, 10).size());
+        EXPECT_EQ(0, takeCode());
+        endRun(tap);
+    }
+}
+
 TEST_F(ImmediateTap, AReadOfNothingTakesNothing) {
     setChannels(3);
     startRun(tap);

@@ -71,6 +71,15 @@ TEST_P(SampleClockWait, EndsWithoutAClock) {
     EXPECT_EQ(takeCode(), 0);
 }
 
+TEST_P(SampleClockWait, AThreadThatIsHeldUpSeesNoTimeout) {
+    board->setImperfections({.holdUp = 30'000'000});
+    wait.settings.uncheckedWaits = 1000;
+    wait.setTimeout(2, status);
+    for (u32 clock = 0; clock < 1000 && status.code == 0; ++clock)
+        wait.wait(status);
+    EXPECT_EQ(takeCode(), 0);
+}
+
 INSTANTIATE_TEST_SUITE_P(Ways, SampleClockWait, testing::Bool());
 
 }  // namespace

@@ -146,6 +146,22 @@ TEST_F(SinglePoint, AScanThatDoesNotComeEndsTheRun) {
     }
 }
 
+TEST_F(SinglePoint, AThreadThatIsHeldUpEndsNoRun) {
+    simulated.board->setImperfections({.holdUp = 30 * kMillisecond});
+    tap.settings.newestOnly = false;
+    for (const tWaiterMode mode : {tWaiterMode::kPoll, tWaiterMode::kBlocking, tWaiterMode::kYield}) {
+        tap.settings.waiterMode = mode;
+        tap.settings.exemptReads = 1000;
+        simulated.arm();
+        for (i32 scan = 0; scan < 1000; ++scan) {
+            ASSERT_EQ(scan, read(2)) << result.code;
+            ASSERT_EQ(0, result.code);
+        }
+        simulated.disarm();
+        simulated.ai.uncommitAll(simulated.status);
+    }
+}
+
 TEST_F(SinglePoint, ACancelWakesTheReader) {
     class tCanceller final : public iThread {
       public:

@@ -2,6 +2,7 @@
 #include "kvvaror/dio/tChangeDetectionSup.h"
 #include "kvvaror/settings/tarselSettings.h"
 #include "support/tDigitalBoard.h"
+#include "support/tWorker.h"
 
 namespace nSylR100 {
 namespace {
@@ -100,6 +101,21 @@ TEST_F(ChangeDetection, GivesOneSampleOfThatMomentForEachEdgeAskedFor) {
     pulseLine2();
     ASSERT_EQ(task.start(), 0);
     EXPECT_EQ(task.read(1), kNothing) << "of the last run";
+}
+
+TEST_F(ChangeDetection, AThreadThatIsHeldUpSeesNoTimeout) {
+    ASSERT_EQ(task.commit() | task.start(), 0);
+    board->setImperfections({.holdUp = 30'000'000});
+    std::atomic<bool> isOver = false;
+    const tWorker changes([&] {
+        while (!isOver)
+            pulseLine2();
+    });
+    i32 code = 0;
+    for (u32 reads = 0; reads < 1000 && code == 0; ++reads)
+        code = task.read(1, 5).code;
+    isOver = true;
+    EXPECT_EQ(code, 0);
 }
 
 TEST_F(ChangeDetection, TellsOnceOfAMissedChange) {

@@ -102,6 +102,19 @@ TEST(UnbufferedLines, ALongWriteEndsWithTheTotalAsAShortOneDoes) {
     EXPECT_EQ(rig.takeCode(), kWarningWriteLate);  // the clock is faster than the bus
 }
 
+TEST(UnbufferedLines, AThreadThatIsHeldUpSeesNoTimeout) {
+    tLineRig rig("R754");
+    rig.board.setImperfections({.holdUp = 30 * kMillisecond});
+    rig.task->createChannel({}, u"Dev1/freqout", rig.status);
+    rig.set(kCOFrequency, 1e4);
+    rig.set(kCOOutputTerminal, u"PFI7");
+    rig.task->start(rig.status);
+    const auto input = rig.makeTimed(kDigitalInput, kProgrammedIO, 0, u"FrequencyOutput");
+    for (u32 samples = 0; samples < 3000 && rig.status.code == 0; ++samples)
+        rig.read(*input, 1, 1, 2);
+    EXPECT_EQ(rig.takeCode(), 0);
+}
+
 TEST_P(CorrelatedPort, AnInputTakesOneSampleForEachAnalogScan) {
     constexpr u32 kScans = 100;
     const auto input = makeTimed(kDigitalInput, kDMA, 0, u"ai/SampleClock");

@@ -317,8 +317,10 @@ bool tBaseAIImmediateDMATap::awaitScan(IsWhole isWhole, tStatus2& status) {
             raise(status, kStatusOverwritten);
         else if (isRecordOver_ && hasMovedAll(status) && !isWhole())
             nSylRLP100::raiseWithDevice(status, kStatusRunHasEnded, device_);
-        else if (deadline_.isExpired(&status.code) || !waitForData())
+        else if (deadline_.endsLooking(&status.code))
             nSylRLP100::raiseWithDevice(status, kStatusTimeout, device_);
+        else
+            waitForData();
     }
     const bool hasEnded = ring_.hasEnded(endCode);
     setCode(&status.code, endCode);
@@ -415,15 +417,14 @@ bool tBaseAIImmediateDMATap::hasMovedAll(tStatus2& status) {
     return fifo_.isEmpty(status) && map_->readField(kWaitingBytes, &status) == 0;
 }
 
-// False when the time is over first. A scan that the end of the record has cut short gives no interrupt, so
-// after that end the reader polls.
-bool tBaseAIImmediateDMATap::waitForData() {
+// Until there may be a new scan or the time is over. A scan that the end of the record has cut short gives no
+// interrupt, so after that end the reader polls.
+void tBaseAIImmediateDMATap::waitForData() {
     const tScanRing::tHeader& header = ring_.getHeader();
     if (header.waitsForInterrupt != 0 && !isRecordOver_)
-        return scanDone_->wait(deadline_.waitTimeout(nullptr), nullptr) != 0;
-    if (header.yields != 0)
+        scanDone_->wait(deadline_.waitTimeout(nullptr), nullptr);
+    else if (header.yields != 0)
         tThreadUtility::yield();
-    return true;
 }
 
 }  // namespace nSylP100

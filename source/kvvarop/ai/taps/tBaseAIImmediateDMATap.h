@@ -83,7 +83,7 @@ class tBaseAIImmediateDMATap final : public tBaseAIRunTap, private iBusInterrupt
     template <class IsWhole>
     bool awaitScan(IsWhole isWhole, nKvDiag100::tStatus2& status);
     bool hasMovedAll(nKvDiag100::tStatus2& status);
-    bool waitForData();
+    void waitForData();
     void wakeReader();
 
     const nKvBroker100::tGUID& device_;

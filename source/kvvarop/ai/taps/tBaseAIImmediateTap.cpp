@@ -43,8 +43,8 @@ void tBaseAIImmediateTap::onAttach(tStatus2& status) {
     prepareSkipping(status);
     fifo_.settings.isOneSamplePerWord = getRepeatedRecord() % 2 != 0;  // FIFOs without this mode ignore it
     const bool waitsInAnyCase = settings.isPrimed && settings.waiterMode == tWaiterMode::kNone;
-    setWaiter(createWaiter(waitsInAnyCase ? tWaiterMode::kPoll : settings.waiterMode, device_, engine_,
-                           deadline_, status));
+    setWaiter(
+        createWaiter(waitsInAnyCase ? tWaiterMode::kPoll : settings.waiterMode, engine_, deadline_, status));
 }
 
 void tBaseAIImmediateTap::onDetach(tStatus2&) {
@@ -213,7 +213,7 @@ u32 tBaseAIImmediateTap::awaitScans(u16*& destination, u32 scans, tStatus2& stat
         }
         if (status.code < 0)
             break;
-        if (deadline_.isExpired(&status.code)) {
+        if (deadline_.endsLooking(&status.code)) {
             nSylRLP100::raiseWithDevice(status, kStatusTimeout, device_);
             break;
         }
