@@ -185,7 +185,7 @@ class tAnalogReader final : public tReader {
         u32 left = 0;  // scans of a read that ran out of time; the next one waits for them too
         for (u32 reads = mishap_ == kAbort ? 1 : random_.spreadCount(1, 8); reads > 0; --reads) {
             const u32 samples = random_.spreadCount(1, 12);
-            const u32 timeout = random_.choose({0u, 1u, 60'000u, kWaitForever});
+            const u32 timeout = random_.choose({0u, 1u, 1u, 10u, kWaitForever});
             const u64 records = (countScans() + record - 1) / record;
             codes_.clear();
             const i32 code = read(samples, timeout);
@@ -207,7 +207,7 @@ class tAnalogReader final : public tReader {
     bool mayTakeLonger(u32 scans, u32 timeout) const {
         constexpr f64 kLeastTime = 100 * kMillisecond;  // which the driver gives itself for its own scans
         const f64 time = timeout == 0 ? kLeastTime : f64{kMillisecond} * timeout;
-        return timeout <= 1 && (!scene_.isPunctual() || scans * scene_.getDelay() >= time);
+        return timeout != kWaitForever && (!scene_.isPunctual() || scans * scene_.getDelay() >= time);
     }
 
     void readSinglePoints() {
@@ -233,7 +233,7 @@ class tAnalogReader final : public tReader {
         const u64 tooOld = 1 + countLatePoints();
         const u64 newest = std::max(countSamples(), tooOld) - tooOld;
         codes_.clear();
-        const i32 code = read(1, random_.oneIn(2) ? 60'000 : kWaitForever);
+        const i32 code = read(1, random_.oneIn(4) ? kWaitForever : getTimeoutOfPoint(false));
         if ((code == kStatusRunHasEnded && mayHaveEnded()) || !expect("the read", code))
             return false;
         const u64 first = isByDMA_ && scene_.hasStallBegun ? next : std::max(next, newest),
@@ -379,7 +379,8 @@ class tAnalogReader final : public tReader {
             fifo_.inputWindow != nullptr ? fifo_.inputWindow->blockSizeInBytes / fifo_.sampleSizeInBytes : 0;
         const f64 delay = scene_.getDelay() + (isByDMA_ ? 1.5 * kMillisecond - scene_.round.latency : 0);
         return static_cast<u64>(rate_ * delay / kSecond) +
-               (block + (isByDMA_ && condition_ != kFIFOHalfFull ? 0 : getHalfLevel())) / getChannelCount() +
+               (block + (!isBuffered() || (isByDMA_ && condition_ != kFIFOHalfFull) ? 0 : getHalfLevel())) /
+                   getChannelCount() +
                3;
     }
     u32 getDepth() const override { return fifo_.sizeInBytes / fifo_.sampleSizeInBytes / getChannelCount(); }

@@ -64,7 +64,8 @@ class tLineReader final : public tReader {
     bool keepsUp() const override { return scene_.keepsUp(rate_, depth_ / 2 - 2 * kLongestBurst); }
     u64 getMostUnderWay() const override {
         const f64 delay = isByDMA_ ? 1.5 * kMillisecond + scene_.getDelay() : scene_.getDelay();
-        return static_cast<u64>(rate_ * delay / kSecond) + kLongestBurst + (isByDMA_ ? 0 : depth_ / 2);
+        return static_cast<u64>(rate_ * delay / kSecond) + kLongestBurst +
+               (mechanism_ == kInterrupts ? depth_ / 2 : 0);
     }
     // A stop empties the FIFO, and only DMA has kept it empty.
     u64 getMostDroppedByStop() const override { return isByDMA_ ? getHeldUp() : ~u32{0}; }

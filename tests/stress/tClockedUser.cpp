@@ -261,11 +261,23 @@ bool tClockedUser::awaitClock() {
     if (random_.oneIn(4))
         sleepFor(kSecond / rate_ * random_.spread(0.1, 5));
     u32 isLate = 0;
+    const f64 seconds = getTimeoutOfPoint(waitMode_ != kWaitPoll) / 1000.0;
     const i32 code =
-        take("wait for the clock", [&](tStatus2& s) { task_->waitForNextSampleClock(60, isLate, s); });
+        take("wait for the clock", [&](tStatus2& s) { task_->waitForNextSampleClock(seconds, isLate, s); });
     // The end of the run finds the wait under way, or not begun.
     const bool hasEnded = code == kStatusCancelled || code == kStatusInconsistent;
     return !(hasEnded && mayHaveEnded()) && expect("the wait", code) && check(isLate == 0, "it is late");
+}
+
+// Milliseconds in which the next clock and its sample surely come, however long this thread is held up.
+u32 tClockedUser::getTimeoutOfPoint(bool isByInterrupt) const {
+    constexpr f64 kAccesses = 200;
+    constexpr u32 kLongest = 60'000;
+    if (!scene_.isPunctual() || scene_.round.stall != 0)
+        return kLongest;
+    const f64 time = 2 * kSecond / rate_ + scene_.getDMADelay(0) +
+                     (isByInterrupt ? scene_.getDelay() : scene_.getBusTime(kAccesses));
+    return 1 + static_cast<u32>(time / kMillisecond);
 }
 
 // Milliseconds.

@@ -54,6 +54,7 @@ class tClockedUser : public tTaskUser {
     bool isStopDue();
     bool endsByItself() const { return !stopsEarly_; }
     u32 drawTimeout(bool mayBeEndless = true);
+    u32 getTimeoutOfPoint(bool isByInterrupt) const;
     i32 awaitEnd();
     // The board has ended the run or lost samples: who waits hears of it, whatever else the task does or not.
     void checkEndIsHeard();

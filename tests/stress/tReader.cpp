@@ -106,8 +106,8 @@ i32 tReader::read(u32 samples, u32 timeout) {
     tCall call = drawCall(samples, timeout);
     make(call);
     keep(call);
-    if (call.code == kStatusTimeout && isBuffered() && !isRecordAtEnd_ && scene_.isPunctual() &&
-        (isByDMA_ || keepsUp()) && bufferSize_ == 0 && !hasMishapBegun_ && !scene_.isUpset &&
+    if (call.code == kStatusTimeout && !isOnDemand_ && !isRecordAtEnd_ && scene_.isPunctual() &&
+        (mechanism_ != kInterrupts || keepsUp()) && bufferSize_ == 0 && !hasMishapBegun_ && !scene_.isUpset &&
         getWarning() == 0) {
         const u64 made = countSamples();
         check(made <= getDelivered() + getMostUnderWay() + getHeldUp(), "the board has ", made,
