@@ -123,7 +123,7 @@ TEST(ImperfectBus, AThreadIsHeldUpWhenItAsksForTheTime) {
         }
         EXPECT_GE(longest, most / 2);
         EXPECT_LE(longest, most);
-        EXPECT_LE(all, tPlatformClock::now() / 10);
+        EXPECT_LE(all, tPlatformClock::now() / 5);
     }
 }
 

@@ -58,7 +58,7 @@ std::optional<u64> getNumber(const char* variable) {
 void runSeed(u64 seed, tJournal& journal) {
     tRandom random(seed);
     const u32 accessTime = random.oneIn(50) ? kRealClock : random.choose({100u, 300u, 1000u, 1000u, 3000u});
-    const u64 holdUp = random.oneIn(4) ? static_cast<u64>(random.spread(kMicrosecond, 30 * kMillisecond)) : 0;
+    const u64 holdUp = random.oneIn(3) ? static_cast<u64>(random.spread(5, 30) * kMillisecond) : 0;
     std::optional<nKvHostSim::tVirtualTime> time;
     if (accessTime != kRealClock)
         time.emplace(accessTime);

@@ -322,23 +322,25 @@ void tClock::changeOutside(i32 difference) {
 void tClock::setHoldUps(const tImperfections& limits) {
     const std::lock_guard lock(lock_);
     chance_.setLimits(limits);
-    nextHoldUp_ = 0;
+    for (tClockThread* thread : threads_)
+        thread->nextHoldUp = 0;
     holdsUp_ = limits.holdUp != 0;
 }
 
-// The more time a hold-up takes, the more is left to the threads before the next one.
+// The more time a thread has lost, the more is left to it before it loses some again.
 void tClock::holdUp() {
-    constexpr u32 kLooksForEach = 20, kTimesLeft = 10;
+    constexpr u32 kLooksForEach = 20, kTimesLeft = 5;
     if (!holdsUp_.load(std::memory_order_relaxed) || isInterruptLevel())
         return;
+    tClockThread& thread = getSelf();
     u64 duration = 0;
     {
         const std::lock_guard lock(lock_);
         const u64 now = tPlatformClock::now();
-        if (now < nextHoldUp_ || !chance_.isOneIn(kLooksForEach))
+        if (now < thread.nextHoldUp || !chance_.isOneIn(kLooksForEach))
             return;
         duration = chance_.draw(&tImperfections::holdUp);
-        nextHoldUp_ = now + (1 + kTimesLeft) * duration;
+        thread.nextHoldUp = now + (1 + kTimesLeft) * duration;
     }
     if (duration != 0)
         wait(getDeadline(duration, 1), nullptr);

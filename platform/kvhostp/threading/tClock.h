@@ -25,6 +25,8 @@ struct tClockThread {
     tClockThread* earlier = nullptr;  // its neighbours among the waits with a deadline
     tClockThread* later = nullptr;
 
+    u64 nextHoldUp = 0;  // at the earliest
+
     bool isQueued = false;  // at a wait point, and its neighbours there
     tClockThread* previous = nullptr;
     tClockThread* next = nullptr;
@@ -82,7 +84,6 @@ class tClock {
     std::atomic<u64> step_ = 0;
     u64 shortestPoll_ = tPlatformClock::kNever;  // since time last moved
     std::atomic<bool> holdsUp_ = false;
-    u64 nextHoldUp_ = 0;  // at the earliest
     tChance chance_;
 };
 
