@@ -171,19 +171,26 @@ void tStreamBuffer::postEnd() {
 
 // ---- The application
 
-u64 tStreamBuffer::getDeadline(u32 timeout) {
-    return timeout == kWaitForever ? tPlatformClock::kNever : tPlatformClock::now() + timeout * kMillisecond;
+tStreamBuffer::tTimeLimit::tTimeLimit(u32 timeout)
+    : deadline(timeout == kWaitForever ? tPlatformClock::kNever
+                                       : tPlatformClock::now() + timeout * kMillisecond),
+      refund(timeout * kMillisecond) {}
+
+bool tStreamBuffer::tTimeLimit::isReached(u64 now) {
+    if (now > deadline)
+        deadline = now + std::min(now - deadline, std::exchange(refund, 0));
+    return now >= deadline;
 }
 
 u32 tStreamBuffer::read(u32 aggregates, u32 timeout, u8* target, const u8* mask, tSampleTimes* times,
                         tStatus2& status) {
     constexpr u64 kRestTime = 1000 * kMillisecond;
-    u64 deadline = getDeadline(timeout);
+    tTimeLimit limit(timeout);
     std::unique_lock lock(mutex_);
     // A reader that has been told of the end expects the whole record. Samples that still wait on the board
     // come as soon as this read makes room, so it gets the time for that.
     if (isEndPosted_ && phase_ != kEnded)
-        deadline = std::max(deadline, tPlatformClock::now() + kRestTime);
+        limit.deadline = std::max(limit.deadline, tPlatformClock::now() + kRestTime);
     const u32 cancels = cancels_;
     u32 done = 0;
     bool isLate = false;
@@ -218,7 +225,7 @@ u32 tStreamBuffer::read(u32 aggregates, u32 timeout, u8* target, const u8* mask,
             status.mergeStatus(finalStatus_);
             return done;
         }
-        if (taken != 0 || awaitBoard(lock, wanted, deadline))
+        if (taken != 0 || awaitBoard(lock, wanted, limit))
             continue;
         if (std::exchange(isLate, true)) {
             raise(status, kStatusTimeout);
@@ -283,9 +290,9 @@ u32 tStreamBuffer::getWakeLevel(u32 aggregates) const {
 }
 
 // False when the time is over.
-bool tStreamBuffer::awaitBoard(std::unique_lock<std::mutex>& lock, u32 aggregates, u64 deadline) {
+bool tStreamBuffer::awaitBoard(std::unique_lock<std::mutex>& lock, u32 aggregates, tTimeLimit& limit) {
     const u64 now = tPlatformClock::now();
-    if (now >= deadline)
+    if (limit.isReached(now))
         return false;
     if (watcher_ != nullptr && getArrived() >= getWakeLevel(aggregates))  // arrived during the last look
         return true;
@@ -301,6 +308,7 @@ bool tStreamBuffer::awaitBoard(std::unique_lock<std::mutex>& lock, u32 aggregate
         return true;
     }
     u32 wakeAt = ~u32{0};
+    u64 deadline = limit.deadline;
     if (isSleeping)
         deadline = std::min(deadline, now + run_.sleepTime * kMillisecond);
     else

@@ -43,16 +43,16 @@ bool tStreamBuffer::holdsWholeRounds() {
 u32 tStreamBuffer::write(u32 aggregates, u32 timeout, const u8* source, tStatus2& status) {
     std::unique_lock lock(mutex_);
     rewindsAtWrite_ = rewinds_;
-    return fill(lock, aggregates, getDeadline(timeout), source, status);
+    return fill(lock, aggregates, tTimeLimit(timeout), source, status);
 }
 
 u32 tStreamBuffer::continueWrite(u32 aggregates, u32 timeout, const u8* source, tStatus2& status) {
     std::unique_lock lock(mutex_);
-    return fill(lock, aggregates, getDeadline(timeout), source, status);
+    return fill(lock, aggregates, tTimeLimit(timeout), source, status);
 }
 
-u32 tStreamBuffer::fill(std::unique_lock<std::mutex>& lock, u32 aggregates, u64 deadline, const u8* source,
-                        tStatus2& status) {
+u32 tStreamBuffer::fill(std::unique_lock<std::mutex>& lock, u32 aggregates, tTimeLimit limit,
+                        const u8* source, tStatus2& status) {
     const u32 cancels = cancels_, rewinds = rewindsAtWrite_;
     u32 done = 0;
     while (done < aggregates) {
@@ -73,7 +73,7 @@ u32 tStreamBuffer::fill(std::unique_lock<std::mutex>& lock, u32 aggregates, u64 
             store(source + u64{done} * run_.aggregateSize, u64{fitting} * run_.aggregateSize);
             done += fitting;
             pollChannel(lock);
-        } else if (!awaitBoard(lock, run_.isRegenerating ? 1 : aggregates - done, deadline)) {
+        } else if (!awaitBoard(lock, run_.isRegenerating ? 1 : aggregates - done, limit)) {
             const u64 size = size_ / run_.aggregateSize;
             lock.unlock();  // the report allocates
             raise(status, kStatusTimeout, nKvExpert200::tReport().add(nKvDiag100::kItemBufferSize, size));

@@ -1,5 +1,6 @@
 #include "kvhostp/iSync.h"
 
+#include <algorithm>
 #include <new>
 
 #include "kvhostp/kernel.h"
@@ -20,8 +21,7 @@ class tSync : public iSync {
                 setCode(code, kStatusWrongMoment);
                 return 0;
             }
-            if (take(timeout == kWaitForever ? tPlatformClock::kNever
-                                             : nKvHostSim::getDeadline(timeout, 1'000'000)))
+            if (takeInTime(timeout))
                 return 1;
         }
         setCode(code, kStatusWaitTimedOut);
@@ -31,6 +31,19 @@ class tSync : public iSync {
   protected:
     virtual bool tryTake() = 0;
     virtual bool take(u64 deadline) = 0;
+
+  private:
+    // A thread that is woken too late has been held up, and so may have been the one that it waits for, such
+    // as that of the interrupts. It waits for the time that both have lost, but at most the time-out again.
+    bool takeInTime(u32 timeout) {
+        if (timeout == kWaitForever)
+            return take(tPlatformClock::kNever);
+        const u64 begin = tPlatformClock::now(), deadline = nKvHostSim::getDeadline(timeout, 1'000'000);
+        if (take(deadline))
+            return true;
+        const u64 now = tPlatformClock::now();
+        return now > deadline && take(now + std::min(now - deadline, deadline - begin));
+    }
 };
 
 class tLock final : public tSync {

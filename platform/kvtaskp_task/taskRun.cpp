@@ -313,12 +313,13 @@ void tTask::waitForNextSampleClock(f64 seconds, u32& late, tStatus2& status) {
     if (status.code < 0)
         return;
     constexpr f64 kLongest = 1e9;  // seconds; a negative time has no limit, or is refused below
-    const u64 begin = tPlatformClock::now();
+    u64 begin = 0;                 // of the wait for another thread's
     const bool isFinite = seconds >= 0 && seconds < kLongest;
     const tTimedLockGuard turn(clockWaits_, [&] {
+        begin = tPlatformClock::now();
         return isFinite ? begin + static_cast<u64>(seconds * 1e9) : tPlatformClock::kNever;
     });
-    if (isFinite)  // whole milliseconds, so that an undisturbed wait keeps its time-out
+    if (isFinite && begin != 0)
         seconds = std::max(seconds - (tPlatformClock::now() - begin) / 1'000'000 / 1e3, 0.0);
     tStatus2 own;
     if (!turn.isHeld())

@@ -8,6 +8,7 @@
 #include "kvhostp/tPlatformClock.h"
 #include "support/tStatusHolder.h"
 #include "support/tWorker.h"
+#include "support/times.h"
 
 namespace nKvBufR100 {
 namespace {
@@ -68,6 +69,23 @@ TEST_F(StreamBuffer, EveryByteComesOnceAndInOrderWhateverTheSizes) {
         EXPECT_EQ(got, given / aggregateSize * aggregateSize);
         EXPECT_GT(got, 60 * 3000u / 10);
     }
+}
+
+// The whole process stands still for 295 ms, and the reader is the first to go on.
+TEST_F(StreamBuffer, AReaderThatWasHeldUpLeavesTheBoardItsTime) {
+    nKvHostSim::tVirtualTime time;
+    begin({.bufferSize = 100});
+    const tWorker board([&] {
+        time.advance(5 * kMillisecond);
+        time.set(300 * kMillisecond);
+        time.advance(kMillisecond);
+        put(2);
+    });
+    EXPECT_EQ(read(2, 10), 2u);
+    EXPECT_EQ(takeCode(), 0);
+    EXPECT_EQ(read(1, 10), 0u);
+    EXPECT_EQ(takeCode(), kStatusTimeout);
+    EXPECT_EQ(tPlatformClock::now(), 311 * kMillisecond);
 }
 
 TEST_F(StreamBuffer, AReaderThatIsOvertakenLearnsItOnce) {

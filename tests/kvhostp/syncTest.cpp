@@ -6,6 +6,7 @@
 #include "kvhostp/iSync.h"
 #include "kvhostp/tPlatformClock.h"
 #include "support/tWorker.h"
+#include "support/times.h"
 
 namespace {
 
@@ -81,6 +82,21 @@ TEST(Sync, AnEventReleasesOneWaitForEachSignal) {
         event->signal(nullptr);
     }
     EXPECT_EQ(answers[0] + answers[1] + answers[2], 2u);
+}
+
+// The whole process stands still for 295 ms, and the waiter is the first to go on.
+TEST(Sync, AWaiterThatWasHeldUpLeavesTheOthersTheirTime) {
+    nKvHostSim::tVirtualTime time;
+    const tSyncPointer event = open(kSyncEvent);
+    const tWorker other([&] {
+        time.advance(5 * kMillisecond);
+        time.set(300 * kMillisecond);
+        time.advance(kMillisecond);
+        event->signal(nullptr);
+    });
+    EXPECT_EQ(event->wait(10, nullptr), 1u);
+    EXPECT_EQ(event->wait(10, nullptr), 0u);
+    EXPECT_EQ(tPlatformClock::now(), 311 * kMillisecond);
 }
 
 TEST(Sync, ALatchedEventReleasesEveryWaitUntilReset) {
