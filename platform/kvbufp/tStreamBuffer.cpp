@@ -231,7 +231,9 @@ u32 tStreamBuffer::read(u32 aggregates, u32 timeout, u8* target, const u8* mask,
             raise(status, kStatusTimeout);
             return done;
         }
-        confirm(lock);  // looks for a loss, however little has arrived
+        if (timeout != 0)
+            pollChannel(lock);  // may bring what the board has had in time
+        confirm(lock);          // looks for a loss, however little has arrived
     }
 }
 
