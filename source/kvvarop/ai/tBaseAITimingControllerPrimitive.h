@@ -5,6 +5,7 @@
 
 #include "kvhostp/iBus.h"
 #include "kvvarop/ai/aiModes.h"
+#include "kvvarop/ai/tSampleClockCount.h"
 #include "kvvarop/tInterruptSource.h"
 #include "kvvarop/tObserverList.h"
 #include "kvvarop/tPrimitiveState.h"
@@ -116,6 +117,8 @@ class tBaseAITimingControllerPrimitive {
     u32 getLag() const { return lag_; }                                     // scans
 
     const tSettings& getSettings() const { return settings_; }
+
+    tSampleClockCount sampleClocks;
 
     // clang-format off
     void setTimingMode(tAITimingMode value, nKvDiag100::tStatus2& status) { store(settings_.timingMode, value, status); }

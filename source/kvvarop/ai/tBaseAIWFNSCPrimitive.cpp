@@ -78,22 +78,33 @@ bool tBaseAIWFNSCPrimitive::isChecked() {
 
 void tBaseAIWFNSCPrimitive::waitPolling(tStatus2& status) {
     const bool canBeLate = isChecked();
-    const bool isLate = canBeLate && converter_.isSampleStartPending(status);
+    const bool hasMissedClock = converter_.isSampleStartPending(status);
+    const bool isLate = canBeLate && hasMissedClock;
     if (isLate || !canBeLate)
         converter_.acknowledgeSampleStart(status);
+    if (hasMissedClock)
+        engine_.sampleClocks.miss();
     if (!isLate || (settings.waitsWhenLate && timeout_ != 0)) {
-        pollSampleStart(status);
+        pollSampleStart(hasMissedClock, status);
         converter_.acknowledgeSampleStart(status);
+        if (status.code >= 0)
+            engine_.sampleClocks.count();
     }
     if (isLate)
         reportLate(status);
 }
 
-// The next clock is usually about to come, so the first looks do not ask for the time.
-void tBaseAIWFNSCPrimitive::pollSampleStart(tStatus2& status) {
+// The next clock is usually about to come, so the first looks do not ask for the time. What has begun before
+// it is old, and the reader may pass over it now. A scan can arrive late, so he is asked again and again.
+void tBaseAIWFNSCPrimitive::pollSampleStart(bool hasMissedClock, tStatus2& status) {
     constexpr u32 kQuickLooks = 5;
+    u32 looksToPass = kQuickLooks;
+    bool hasPassed = hasMissedClock && engine_.sampleClocks.passOldScans();
     for (u32 looks = 0; !converter_.isSampleStartPending(status) && !isStopRequested_ && status.code >= 0;
          ++looks) {
+        hasPassed = looks == looksToPass && engine_.sampleClocks.passOldScans();
+        if (looks == looksToPass)
+            looksToPass *= 2;
         if (looks == kQuickLooks) {
             deadline_.reset();
             deadline_.startIfFinite(&status.code);
@@ -104,6 +115,8 @@ void tBaseAIWFNSCPrimitive::pollSampleStart(tStatus2& status) {
                 raise(status, kStatusTimeout);
         }
     }
+    if (hasPassed)  // the clock came meanwhile, and its scan may have been passed over too
+        engine_.sampleClocks.miss();
 }
 
 // The failure of a run signals no event, so the waiter looks for one now and then.
@@ -115,6 +128,8 @@ void tBaseAIWFNSCPrimitive::waitEvent(tStatus2& status) {
     const bool isLate = isChecked() && consumedClocks_ != clocks;
     consumedClocks_ = clocks;
     if (!isLate || settings.waitsWhenLate) {
+        if (isLate)
+            engine_.sampleClocks.passOldScans();
         deadline_.reset();
         deadline_.startIfFinite(&status.code);
         while (clocks_ == clocks && !isStopRequested_ && status.code >= 0) {

@@ -293,6 +293,49 @@ TEST(SinglePointLoop, IsBackInStepAfterItWasLate) {
     }
 }
 
+// These loops have less time to spare than a search for the newest scan takes. Each access takes 1 us.
+TEST(SinglePointLoop, KeepsStepWithAFastClock) {
+    constexpr u32 kRounds = 250, kSleepyRound = 150, kRoundsToRecover = 5;
+    struct {
+        const char* model;
+        i32 mechanism, clockWait;
+        f64 period;  // microseconds
+        u64 work;    // in each round
+    } const cases[] = {
+        {"R773", kDMA, kWaitPoll, 15, 0},
+        {"R773", kDMA, kWaitPoll, 96, 82 * kMicrosecond},
+        {"R773", kProgrammedIO, kWaitPoll, 100, 82 * kMicrosecond},
+        {"R773", kProgrammedIO, kWaitBlocking, 102, 82 * kMicrosecond},
+        {"R784", kProgrammedIO, kWaitPoll, 98, 82 * kMicrosecond},
+    };
+    for (const auto& [model, mechanism, clockWait, period, work] : cases) {
+        SCOPED_TRACE(testing::Message()
+                     << model << " " << mechanism << " " << clockWait << " " << period << " us");
+        tInputRig rig(model, 2);
+        rig.setClock(1e6 / period);
+        rig.set(kSampleMode, kHardwareTimedSinglePoint);
+        rig.set(kAITransferMechanism, mechanism);
+        rig.set(kNextSampleClockWaitMode, clockWait);
+        rig.set(kLatenessIsWarning, 1);
+        rig.device.restartInputs();
+        for (u32 round = 0; round < kRounds; ++round) {
+            const u64 begun = rig.device.getScanCount();
+            const std::vector<i16> scan = rig.readRaw(1);
+            ASSERT_EQ(scan.size(), 2u) << rig.describe();
+            EXPECT_GE(static_cast<u64>(scan[0]) + 1, begun) << round;
+            rig.time.advance(work);
+            if (round == kSleepyRound)
+                tThreadUtility::sleep(1);
+            u32 late = 0;
+            rig.task->waitForNextSampleClock(1.0, late, rig.status);
+            const bool mayBeLate = round >= kSleepyRound && round <= kSleepyRound + kRoundsToRecover;
+            const i32 code = rig.takeCode();
+            ASSERT_TRUE(code == 0 || (mayBeLate && code == kWarningClockMissed)) << round << ": " << code;
+        }
+        rig.task->stop(rig.status);
+    }
+}
+
 // Nobody reads, so the ring fills, then the FIFO.
 TEST_P(SinglePoint, AWaitForTheClockEndsWithTheErrorOfTheRun) {
     set(kAITransferMechanism, kDMA);

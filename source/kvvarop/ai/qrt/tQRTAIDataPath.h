@@ -11,23 +11,24 @@ namespace nSylP100 {
 
 class tQRTAIDataPath final : public iAIDataPath {
   public:
-    tQRTAIDataPath(const tSylvarRegisterMaps& maps, const tBaseAITimingControllerPrimitive& engine)
-        : maps_(maps), engine_(engine) {}
+    tQRTAIDataPath(const tSylvarRegisterMaps& maps, const tBaseAITimingControllerPrimitive& engine,
+                   u64 conversionTime)  // nanoseconds
+        : maps_(maps), engine_(engine), conversionTime_(conversionTime) {}
 
     void selectDMAChannel(u32 channel, nKvDiag100::tStatus2& status) override {
         maps_.routeDMA(nSylRLP100::nQRT::kAIDMAChannel, channel, status);
     }
 
   private:
-    // These boards do not tell when they convert; the slowest needs less than this for each conversion.
+    // These boards do not tell when they convert.
     void awaitConversion(u32) override {
-        constexpr u64 kNanosecondsEach = 5000;
         const u16 conversions = std::max<u16>(static_cast<u16>(engine_.getSettings().divisor), 1);
-        tTimerTimeWasterSpin().sleep(kNanosecondsEach * conversions);
+        tTimerTimeWasterSpin().sleep(conversionTime_ * conversions);
     }
 
     const tSylvarRegisterMaps& maps_;
     const tBaseAITimingControllerPrimitive& engine_;
+    const u64 conversionTime_;
 };
 
 }  // namespace nSylP100

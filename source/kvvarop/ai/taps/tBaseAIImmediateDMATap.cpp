@@ -88,9 +88,12 @@ void tBaseAIImmediateDMATap::onAttach(tStatus2& status) {
         samplesPerScan_ = static_cast<u32>(sampled) * timing.divisor;
     else
         samplesPerScan_ = scanStop == kAIConstantLow ? static_cast<u32>(sampled) : 0;
+    if (settings.newestOnly && !port_.usesMarkers)
+        engine_.sampleClocks.setReader(this);
 }
 
 void tBaseAIImmediateDMATap::onDetach(tStatus2& status) {
+    engine_.sampleClocks.setReader(nullptr);
     tBaseAIRunTap::onDetach(status);
     fifo_.settings.isOneSamplePerWord = false;
 }
@@ -130,7 +133,8 @@ void tBaseAIImmediateDMATap::onUncommit(tStatus2& status) {
 
 void tBaseAIImmediateDMATap::onArm(tStatus2& status) {
     isRecordOver_ = false;
-    readPosition_ = 0;
+    readPosition_ = oldEnd_ = 0;
+    engine_.sampleClocks.setNewestKnown(engine_.sampleClocks.get());
     scansPassed_ = 0;
     isFirstRead_ = true;
     if (!isChannelProgrammed_)  // the end of the last run has reset it
@@ -327,15 +331,36 @@ bool tBaseAIImmediateDMATap::awaitScan(IsWhole isWhole, tStatus2& status) {
     return !hasEnded && status.code >= 0;
 }
 
-// Answers the newest scan when there are unread ones. The one that the channel was about to fill may still be
-// in the converters or on its way from there.
+// Answers the scan behind the newest when there are unread ones. The one that the channel was about to fill
+// may still be in the converters or on its way from there.
 template <class FindFilling>
-u32 tBaseAIImmediateDMATap::findNewest(u32 filling, FindFilling findFilling, tStatus2& status) {
+u32 tBaseAIImmediateDMATap::findNewestFilling(u32 filling, FindFilling findFilling, tStatus2& status) {
     constexpr u32 kLongestWay = 1;
     path_.awaitPresentScan();
     pollUntil([&] { return hasMovedAll(status) || findFilling() != filling; }, kLongestWay, kMilliseconds,
               status);
-    return ring_.getPrevious(findFilling());
+    return findFilling();
+}
+
+// Only in one wait between two reads, so that a ring that nobody reads costs no time.
+bool tBaseAIImmediateDMATap::passOldScans() {
+    if (!reading_.tryTake())
+        return false;
+    tStatus2 dropped;
+    const u32 clocks = engine_.sampleClocks.get();
+    const auto findFilling = [&] { return ring_.findScan(map_->readRegister(kMemoryAddress, &dropped)); };
+    const bool hasClockCome = engine_.sampleClocks.getSinceNewest() != 0;
+    bool hasPassed = false;
+    if (getState() == kArmed && (oldEnd_ == readPosition_ || !hasClockCome)) {
+        const u32 filling = findFilling();
+        hasPassed = filling != oldEnd_ || hasClockCome;
+        if (hasPassed) {
+            oldEnd_ = findNewestFilling(filling, findFilling, dropped);
+            engine_.sampleClocks.setNewestKnown(clocks);
+        }
+    }
+    reading_.giveBack();
+    return hasPassed;
 }
 
 bool tBaseAIImmediateDMATap::takeByPosition(u16* destination, bool& isOnTime, tStatus2& status) {
@@ -344,9 +369,17 @@ bool tBaseAIImmediateDMATap::takeByPosition(u16* destination, bool& isOnTime, tS
         address = map_->readRegister(kMemoryAddress, &status);
         return ring_.findScan(address);
     };
+    const u32 clocks = engine_.sampleClocks.get();
+    const bool isNextNewest = engine_.sampleClocks.getSinceNewest() == 1;
     const u32 filling = findFilling();
-    const bool skips = ring_.getHeader().newestOnly != 0 && filling != readPosition_;
-    const u32 scan = skips ? findNewest(filling, findFilling, status) : readPosition_;
+    u32 scan = isNextNewest ? oldEnd_ : readPosition_;
+    if (ring_.getHeader().newestOnly != 0 && filling != scan &&
+        !(isNextNewest && filling == ring_.getNext(scan) && !converter_.isSampleStartPending(status))) {
+        scan = ring_.getPrevious(findNewestFilling(filling, findFilling, status));
+        engine_.sampleClocks.setNewestKnown(clocks);
+    } else if (isNextNewest) {
+        engine_.sampleClocks.setNewestKnown(clocks);
+    }
     const u32 next = ring_.getNext(scan);
     const auto isWhole = [&] {
         if (hasWholeRecord(status))
@@ -367,7 +400,7 @@ bool tBaseAIImmediateDMATap::takeByPosition(u16* destination, bool& isOnTime, tS
     }
     isOnTime = isOnTime || (scan == readPosition_ && ring_.placeInRing(address) == ring_.getAddress(next) &&
                             map_->readField(kWaitingBytes, &status) == 0);
-    readPosition_ = next;
+    readPosition_ = oldEnd_ = next;
     if (map_->readField(kHasOverrun, &status) != 0)
         raise(status, kStatusOverwritten);
     map_->writeRegister(kMemoryLimit, ring_.getLastAddress(scan), &status, nKvChip100::kForced);
@@ -396,7 +429,8 @@ bool tBaseAIImmediateDMATap::takeByMarkers(u16* destination, bool& isOnTime, tSt
         return scan;
     };
     const bool skips = ring_.getHeader().newestOnly != 0 && ring_.isWhole(readPosition_);
-    const u32 scan = skips ? findNewest(findFilling(), findFilling, status) : readPosition_;
+    const u32 scan =
+        skips ? ring_.getPrevious(findNewestFilling(findFilling(), findFilling, status)) : readPosition_;
     const u32 next = ring_.getNext(scan);
     if (!awaitScan([&] { return ring_.isWhole(scan); }, status))
         return false;

@@ -14,7 +14,9 @@ namespace nSylP100 {
 
 // Hardware-timed single-point input: a DMA channel writes each scan into a small ring as it comes, and a
 // reader gets the next or the newest one without touching the FIFO.
-class tBaseAIImmediateDMATap final : public tBaseAIRunTap, private iBusInterruptResolver {
+class tBaseAIImmediateDMATap final : public tBaseAIRunTap,
+                                     private iBusInterruptResolver,
+                                     private tSampleClockCount::iReader {
   public:
     struct tSettings {
         bool newestOnly = true;  // else a read takes the oldest unread scan
@@ -70,12 +72,13 @@ class tBaseAIImmediateDMATap final : public tBaseAIRunTap, private iBusInterrupt
     void onRecordEnd(nKvDiag100::tStatus2& status) override;
     void reportEnd(const nKvDiag100::tStatus2& given, nKvDiag100::tStatus2& status) override;
     u32 resolve() override;
+    bool passOldScans() override;
 
     void resetChannelRegisters(nKvDiag100::tStatus2& status);
     void buildChannelProgram(nKvDiag100::tStatus2& status);
     bool readScan(u16* destination, bool isExempt, nKvDiag100::tStatus2& status);
     template <class FindFilling>
-    u32 findNewest(u32 filling, FindFilling findFilling, nKvDiag100::tStatus2& status);
+    u32 findNewestFilling(u32 filling, FindFilling findFilling, nKvDiag100::tStatus2& status);
     bool takeByPosition(u16* destination, bool& isOnTime, nKvDiag100::tStatus2& status);
     bool hasWholeRecord(nKvDiag100::tStatus2& status);
     u32 getRecordLength() const;  // scans
@@ -102,6 +105,7 @@ class tBaseAIImmediateDMATap final : public tBaseAIRunTap, private iBusInterrupt
     tScanRing ring_;
     u32 samplesPerScan_ = 0;
     u32 readPosition_ = 0;  // the oldest scan that has not been read
+    u32 oldEnd_ = 0;        // the scans before this one were old at the last sample clock
     u64 scansPassed_ = 0;   // so many scans of the run came before that one
     std::atomic<bool> isFirstRead_ = true;
     tDeadline deadline_;

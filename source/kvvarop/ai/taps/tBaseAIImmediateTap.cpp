@@ -45,9 +45,12 @@ void tBaseAIImmediateTap::onAttach(tStatus2& status) {
     const bool waitsInAnyCase = settings.isPrimed && settings.waiterMode == tWaiterMode::kNone;
     setWaiter(
         createWaiter(waitsInAnyCase ? tWaiterMode::kPoll : settings.waiterMode, engine_, deadline_, status));
+    if (settings.isDraining && !settings.isPrimed)
+        engine_.sampleClocks.setReader(this);
 }
 
 void tBaseAIImmediateTap::onDetach(tStatus2&) {
+    engine_.sampleClocks.setReader(nullptr);
     setWaiter(nullptr);
     fifo_.settings.isOneSamplePerWord = false;
     engine_.removeLastConvertObserver(*this);
@@ -62,9 +65,10 @@ void tBaseAIImmediateTap::onArm(tStatus2&) {
     isCancelled_ = false;
     hasRecordEnded_ = false;
     scanIndex_ = 0;
-    samplesTaken_ = keptCount_ = leftAtLook_ = takenSinceLook_ = 0;
+    samplesTaken_ = keptCount_ = passedCount_ = leftAtLook_ = takenSinceLook_ = 0;
     isFirstScan_ = true;
     isScanStarted_ = isComplete_ = isNextInDoubt_ = false;
+    engine_.sampleClocks.setNewestKnown(engine_.sampleClocks.get());
     scansRead_ = 0;
     countedReads_ = 0;
 }
@@ -110,6 +114,7 @@ void tBaseAIImmediateTap::prepareSkipping(tStatus2& status) {
     if (scan > kLongest / rounds)
         raise(status, kStatusNoMemory);
     tryAllocate(&status.code, [&] { kept_.resize(static_cast<std::size_t>(scan * rounds)); });
+    tryAllocate(&status.code, [&] { passed_.resize(largestScan_); });
 }
 
 // ---- Reading
@@ -168,8 +173,13 @@ bool tBaseAIImmediateTap::readOne(u16*& destination, tStatus2& status) {
     if (settings.isCounted && isExempt)
         ++countedReads_;
 
-    if (settings.isDraining && !fifo_.isEmpty(status))  // a newer scan than that may be under way
-        path_.awaitPresentScan();
+    const u32 clocks = engine_.sampleClocks.get();
+    bool isNextNewest = settings.isDraining && engine_.sampleClocks.getSinceNewest() == 1;
+    const bool hasPassed = passedCount_ != 0;
+    if (settings.isDraining && !isNextNewest && (hasPassed || !fifo_.isEmpty(status)))
+        path_.awaitPresentScan();  // a newer scan may be under way
+    if (takePassedScan(destination, isNextNewest, status))
+        return true;
 
     // While it drains the FIFO, every pass writes to the same place, so the newest scan stays.
     bool isWhole, isMoreWaiting;
@@ -184,16 +194,52 @@ bool tBaseAIImmediateTap::readOne(u16*& destination, tStatus2& status) {
         if (settings.isDraining && settings.isCounted && moved > fifo_.getSize())
             nSylRLP100::raiseWithDevice(status, kStatusOverwritten, device_);
         isMoreWaiting = (settings.isDraining || settings.isCounted) && status.code >= 0 && !isCancelled_ &&
-                        !fifo_.isEmpty(status);
+                        leftAtLook_ != 0;
+        if (isNextNewest && isWhole && (isMoreWaiting || converter_.isSampleStartPending(status))) {
+            isNextNewest = false;  // it was not, and another may be under way
+            path_.awaitPresentScan();
+            isMoreWaiting = !fifo_.isEmpty(status);
+        }
     } while (settings.isDraining && isMoreWaiting);
     destination = end;
+    if (settings.isDraining && isWhole)
+        engine_.sampleClocks.setNewestKnown(clocks);
     if (settings.isDraining && endsCancelled(kShort, status))  // newer scans may have been left
         return false;
 
-    const bool isLate = settings.isDraining ? passes > 1 : isMoreWaiting;
+    const bool isLate = settings.isDraining ? passes > 1 || hasPassed : isMoreWaiting;
     if (settings.isCounted && !isExempt && isLate)
         nSylRLP100::raiseWithDevice(status, settings.backlogIsWarning ? kWarningLate : kStatusLate, device_);
     return isWhole;
+}
+
+// Only once between two reads, so that a FIFO that nobody reads still overflows.
+bool tBaseAIImmediateTap::passOldScans() {
+    if (!reading_.tryTake())
+        return false;
+    tStatus2 dropped;
+    const u32 clocks = engine_.sampleClocks.get();
+    const bool passes = getState() == kArmed && passedCount_ == 0 &&
+                        (engine_.sampleClocks.getSinceNewest() != 0 || !fifo_.isEmpty(dropped));
+    if (passes) {
+        path_.awaitPresentScan();
+        for (u16* end = passed_.data();
+             (isSkipping_ ? readScanSkipping(end, dropped) : takeScans(end, 1, dropped)) != 0;
+             end = passed_.data())
+            passedCount_ = static_cast<u32>(end - passed_.data());
+        engine_.sampleClocks.setNewestKnown(clocks);
+    }
+    reading_.giveBack();
+    return passes;
+}
+
+// Gives the newest of the scans that have been passed over when no other has come since.
+bool tBaseAIImmediateTap::takePassedScan(u16*& destination, bool isNextNewest, tStatus2& status) {
+    const u32 count = std::exchange(passedCount_, 0);
+    if (count == 0 || isNextNewest || !fifo_.isEmpty(status))
+        return false;
+    destination = std::copy_n(passed_.begin(), count, destination);
+    return true;
 }
 
 // Takes what there is and waits for the rest. Answers how many scans are whole.

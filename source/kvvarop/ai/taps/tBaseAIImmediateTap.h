@@ -16,7 +16,8 @@ namespace nSylP100 {
 
 // Gives a reader the scans that it asks for, straight from the FIFO.
 class tBaseAIImmediateTap final : public tBaseAITap,
-                                  private tBaseAITimingControllerPrimitive::iLastConvertObserver {
+                                  private tBaseAITimingControllerPrimitive::iLastConvertObserver,
+                                  private tSampleClockCount::iReader {
   public:
     struct tSettings {
         bool isPrimed = false;    // every read starts the timing engine first
@@ -60,6 +61,8 @@ class tBaseAIImmediateTap final : public tBaseAITap,
     u32 notify(tBaseAITimingControllerPrimitive& engine, nKvDiag100::tStatus2& status) override;
     void deferredNotify(tBaseAITimingControllerPrimitive& engine, nKvDiag100::tStatus2& status) override;
 
+    bool passOldScans() override;
+
     bool isPlain() const { return !settings.isPrimed && !settings.isCounted && !settings.isDraining; }
     void buildScanTable(nKvDiag100::tStatus2& status);
     void prepareSkipping(nKvDiag100::tStatus2& status);
@@ -68,6 +71,7 @@ class tBaseAIImmediateTap final : public tBaseAITap,
     u32 awaitScans(u16*& destination, u32 scans, nKvDiag100::tStatus2& status);
     static constexpr bool kShort = true;
     bool endsCancelled(bool isShort, nKvDiag100::tStatus2& status) const;
+    bool takePassedScan(u16*& destination, bool isNextNewest, nKvDiag100::tStatus2& status);
     u32 takeScans(u16*& destination, u32 scans, nKvDiag100::tStatus2& status);
     u32 readScanSkipping(u16*& destination, nKvDiag100::tStatus2& status);
     u32 takeSamples(u16* destination, u32 wanted, nKvDiag100::tStatus2& status);
@@ -113,6 +117,10 @@ class tBaseAIImmediateTap final : public tBaseAITap,
     u32 leftAtLook_ = 0;          // samples surely in the FIFO at the last look that found no loss
     u32 takenSinceLook_ = 0;      // samples taken since that look
     bool isNextInDoubt_ = false;  // fetching the last samples of a record may have lost one of the next
+
+    // The newest scan that has been passed over since the last read, for a reader that comes before the next.
+    std::vector<u16> passed_;
+    u32 passedCount_ = 0;
 
     std::atomic<u32> scansRead_ = 0;
     u32 countedReads_ = 0;
