@@ -95,7 +95,7 @@ void tBaseAIWFNSCPrimitive::waitPolling(tStatus2& status) {
 }
 
 // The next clock is usually about to come, so the first looks do not ask for the time. What has begun before
-// it is old, and the reader may pass over it now. A scan can arrive late, so he is asked again and again.
+// it is old, and the reader may pass over it now. A scan can arrive late, so it is asked again and again.
 void tBaseAIWFNSCPrimitive::pollSampleStart(bool hasMissedClock, tStatus2& status) {
     constexpr u32 kQuickLooks = 5;
     u32 looksToPass = kQuickLooks;
