@@ -29,9 +29,7 @@ tAISubsystem::tAISubsystem(const tBoardDescriptor& descriptor, const tSylvarRegi
     engine = std::make_unique<tAITimingControllerPrimitive>(*maps.chipDispatcher, parameters.scanCountOffset,
                                                             status);
     createFIFO(descriptor, isSimulated, memorySize, status);
-    // The board's clock may be a little slow, so a conversion gets one tick more.
-    const f64 conversionTime = (parameters.minimumDivisor + 1) * 1e9 / descriptor.timingRecord->rate;
-    dataPath = std::make_unique<tQRTAIDataPath>(maps, *engine, static_cast<u64>(conversionTime));
+    dataPath = std::make_unique<tQRTAIDataPath>(maps, *engine);
     // A converter of fewer than 16 bits never gives the code that marks an unwritten sample.
     const tBaseAIImmediateDMATap::tPort port{.isWordWide = true, .usesMarkers = parameters.resolution < 16};
     createTaps(maps.deviceGUID, record, maps.windows, port, "tAIInterruptTap", status);
