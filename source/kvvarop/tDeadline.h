@@ -57,6 +57,7 @@ class tDeadline : public tTimeLimit {
     // was held up sees no time-out that never was: it gets the time that it has lost, once and up to the
     // time-out, and the last look comes after the time. A time-out of 0 allows one look.
     bool endsLooking(i32* code);
+    bool isLastLook() const { return isLastLook_; }
     u32 waitTimeout(i32* code) const;  // for the platform's waits, in milliseconds
 
   private:

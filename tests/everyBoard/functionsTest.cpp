@@ -146,6 +146,34 @@ TEST_P(EveryModel, AReadOnDemandBringsTheVoltsOfItsOwnMoment) {
     task->stop(status);
 }
 
+// The board has done its part in time.
+TEST_P(EveryModel, ALateInterruptIsNoTimeout) {
+    board.setInterruptLatency(8 * kMillisecond);
+    useInputs(1, 1000);
+    set(kSampleTimingType, kOnDemand);
+    f64 value = 0;
+    for (u32 scan = 0; scan < 3; ++scan)
+        EXPECT_EQ(task->read(&value, 1, 1, status), 1u);
+    EXPECT_EQ(takeCode(), 0);
+
+    const auto waitForClocks = [this](bool hasSinglePoints) {
+        set(kSampleMode, hasSinglePoints ? kHardwareTimedSinglePoint : kContinuous);
+        task->start(status);
+        for (u32 clock = 0, late = 0; clock < 3; ++clock)
+            task->waitForNextSampleClock(0.002, late, status);
+        EXPECT_EQ(takeCode(), 0);
+    };
+    if (model.outputs != 0) {
+        useOutput(1000);
+        set(kOutputBufferSize, 0);
+        waitForClocks(model.name != "PXIe-R754");
+    }
+    if (std::ranges::count(ask(kDeviceAISampleModes), kHardwareTimedSinglePoint) != 0) {
+        useInputs(2, 1000);
+        waitForClocks(true);
+    }
+}
+
 // The input rises by a step with each scan, so the volts tell which scan a read has brought.
 TEST_P(EveryModel, ReadsSinglePointsAndCatchesUpAfterALateBus) {
     constexpr f64 kStep = 0.1;

@@ -204,13 +204,12 @@ class tAnalogReader final : public tReader {
             expect("the stop", code);
     }
 
-    // A read that is held up has begun one scan, and starts the others too late.
+    // A read starts its scans one after the other, and begins one in any case. The others may come too late.
     bool mayTakeLonger(u32 scans, u32 timeout) const {
         constexpr f64 kLeastTime = 100 * kMillisecond;  // which the driver gives itself for its own scans
         const f64 time = timeout == 0 ? kLeastTime : f64{kMillisecond} * timeout;
-        const f64 heldUp = scans > 1 ? static_cast<f64>(scene_.limits.holdUp) : 0;
-        return timeout != kWaitForever &&
-               (!scene_.isPunctual() || scans * scene_.getDelay() + heldUp >= time);
+        const f64 late = scans > 1 ? scans * scene_.getDelay() + static_cast<f64>(scene_.limits.holdUp) : 0;
+        return timeout != kWaitForever && (!scene_.isPunctual() || late >= time);
     }
 
     void readSinglePoints() {

@@ -114,6 +114,7 @@ class tBaseAITimingControllerPrimitive {
     bool isRunning() const { return state_.is(tPrimitiveState::kRunning); }
 
     bool hasWholeRecord() const { return hasRecordEnded_ && !wasCutOff_; }  // not ended by the task
+    bool isRecordEndPending() { return recordEnd_.isAsserted(); }           // its interrupt is on its way
     u32 getLag() const { return lag_; }                                     // scans
 
     const tSettings& getSettings() const { return settings_; }

@@ -119,7 +119,8 @@ void tBaseAIWFNSCPrimitive::pollSampleStart(bool hasMissedClock, tStatus2& statu
         engine_.sampleClocks.miss();
 }
 
-// The failure of a run signals no event, so the waiter looks for one now and then.
+// The failure of a run signals no event, so the waiter looks for one now and then. When the time is over, the
+// clock may have come, and only its interrupt be late.
 void tBaseAIWFNSCPrimitive::waitEvent(tStatus2& status) {
     constexpr u32 kLongestSleep = 100;  // milliseconds
     if (waitsDone_ == 0)
@@ -132,11 +133,13 @@ void tBaseAIWFNSCPrimitive::waitEvent(tStatus2& status) {
             engine_.sampleClocks.passOldScans();
         deadline_.reset();
         deadline_.startIfFinite(&status.code);
+        const auto comesWithin = [&](u32 time) { return clockEvent_->wait(time, nullptr) != 0; };
         while (clocks_ == clocks && !isStopRequested_ && status.code >= 0) {
             const u32 left = deadline_.waitTimeout(&status.code);
             if (const i32 failure = engine_.getFailure())
                 raise(status, failure);
-            else if (clockEvent_->wait(std::min(left, kLongestSleep), nullptr) == 0 && left <= kLongestSleep)
+            else if (!comesWithin(std::min(left, kLongestSleep)) && left <= kLongestSleep &&
+                     !(converter_.isSampleStartPending(status) && comesWithin(kLongestSleep)))
                 raise(status, kStatusTimeout);
         }
         if (clocks_ != clocks)

@@ -66,12 +66,17 @@ void tAOWaitForNextSampleClock::wait(tStatus2& status) {
 }
 
 // The update counter falls by one with each update. When it has fallen by more since the last wait, an update
-// was missed.
+// was missed. When the time is over, the update may have come, and only its interrupt be late.
 void tAOWaitForNextSampleClock::waitForEvent(tStatus2& status) {
+    constexpr u32 kLongestLatency = 100;  // milliseconds
     if (waitCount_ == 1)
         timing_->enableUpdateInterrupt(status);
     event_->reset(nullptr);  // may clear the signal of a cancel, so its flag is read afterwards
-    checkOutcome(status.code >= 0 && !isCancelled_ && event_->wait(timeout_, nullptr) != 0, status);
+    const auto comesWithin = [&](u32 time) { return event_->wait(time, nullptr) != 0; };
+    checkOutcome(
+        status.code >= 0 && !isCancelled_ &&
+            (comesWithin(timeout_) || (timing_->isUpdatePending(status) && comesWithin(kLongestLatency))),
+        status);
     if (status.code < 0)
         return;
     const u32 count = timing_->readUpdateCounter(status);

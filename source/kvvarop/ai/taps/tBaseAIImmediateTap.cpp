@@ -223,10 +223,15 @@ bool tBaseAIImmediateTap::passOldScans() {
                         (engine_.sampleClocks.getSinceNewest() != 0 || !fifo_.isEmpty(dropped));
     if (passes) {
         path_.awaitPresentScan();
-        for (u16* end = passed_.data();
-             (isSkipping_ ? readScanSkipping(end, dropped) : takeScans(end, 1, dropped)) != 0;
-             end = passed_.data())
+        // The scans of a very fast clock come as quickly as they are passed over, so its next one ends this.
+        u16* end = nullptr;
+        do {
+            end = passed_.data();
+            const u32 taken = isSkipping_ ? readScanSkipping(end, dropped) : takeScans(end, 1, dropped);
+            if (taken == 0)
+                break;
             passedCount_ = static_cast<u32>(end - passed_.data());
+        } while (!converter_.isSampleStartPending(dropped));
         engine_.sampleClocks.setNewestKnown(clocks);
     }
     reading_.giveBack();
@@ -353,7 +358,10 @@ u32 tBaseAIImmediateTap::takeSamples(u16* destination, u32 wanted, tStatus2& sta
 u32 tBaseAIImmediateTap::takeLastSamples(u16* destination, u32 missing, tStatus2& status) {
     if (getRepeatedRecord() != 0)
         return takeBetweenRecords(destination, missing, status);
-    if (!hasRecordEnded_ || (settings.isPrimed && missing > lagWindow_))
+    // The interrupt that tells of the end can come later than the time is over, so the last look asks the
+    // board.
+    const bool hasEnded = hasRecordEnded_ || (deadline_.isLastLook() && engine_.isRecordEndPending());
+    if (!hasEnded || (settings.isPrimed && missing > lagWindow_))
         return 0;
     path_.awaitLastConversion();  // the end of a record is told when its last scan begins
     return fifo_.read(destination, missing, status);
