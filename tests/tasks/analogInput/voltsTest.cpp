@@ -336,6 +336,44 @@ TEST(SinglePointLoop, KeepsStepWithAFastClock) {
     }
 }
 
+// It sleeps now and then, in the end until the board's memory has overflown. Its reads have no time to wait.
+TEST(SinglePointLoop, HearsOfEachScanThatItSkips) {
+    constexpr u32 kRounds = 200, kUnchecked = 10;
+    for (const char* const model : {"R773", "R784"}) {
+        for (const i32 mechanism : {kProgrammedIO, kDMA}) {
+            for (const i32 clockWait : {kWaitPoll, kWaitBlocking}) {
+                SCOPED_TRACE(testing::Message() << model << " " << mechanism << " " << clockWait);
+                tInputRig rig(model, 2);
+                rig.setClock(10'000);
+                rig.set(kSampleMode, kHardwareTimedSinglePoint);
+                rig.set(kAITransferMechanism, mechanism);
+                rig.set(kNextSampleClockWaitMode, clockWait);
+                rig.set(kLatenessIsWarning, 1);
+                rig.set(kAIChecksLateness, 1);
+                rig.set(kUncheckedSampleClocks, kUnchecked);
+                rig.device.restartInputs();
+                i16 last = rig.readRaw(1).at(0);
+                for (u32 round = 1; round < kRounds; ++round) {
+                    u32 late = 0;
+                    rig.task->waitForNextSampleClock(1.0, late, rig.status);
+                    rig.takeCode();
+                    const std::vector<i16> scan = rig.readRaw(1, clockWait == kWaitPoll ? 0 : 1000);
+                    ASSERT_EQ(scan.size(), 2u) << round << rig.describe();
+                    const bool isTold = rig.takeCode() == kWarningLate;
+                    EXPECT_TRUE(round <= 2 * kUnchecked || isTold == (scan[0] != last + 1)) << round;
+                    last = scan[0];
+                    if (round % 10 == 0)
+                        rig.time.advance(300 * kMicrosecond + round * 500);
+                }
+                rig.time.advance(10'000 * kMillisecond);
+                EXPECT_TRUE(rig.readRaw(1).empty());
+                EXPECT_LT(rig.takeCode(), 0);
+                rig.task->stop(rig.status);
+            }
+        }
+    }
+}
+
 // Nobody reads, so the ring fills, then the FIFO.
 TEST_P(SinglePoint, AWaitForTheClockEndsWithTheErrorOfTheRun) {
     set(kAITransferMechanism, kDMA);

@@ -270,6 +270,10 @@ u32 tBaseAIImmediateDMATap::resolve() {
 
 u32 tBaseAIImmediateDMATap::readScans(u16* destination, u32 scans, u32 timeout, u32 timeUnit,
                                       tStatus2& status) {
+    if (timeout == 0 && settings.newestOnly && engine_.sampleClocks.getSinceNewest() == 1) {
+        timeout = 1;  // the scan of a clock that has come takes only microseconds
+        timeUnit = kMilliseconds;
+    }
     const tReadersTurn turn(*this, timeout, timeUnit, device_, status);
     if (status.code < 0)
         return 0;

@@ -65,7 +65,7 @@ void tBaseAIImmediateTap::onArm(tStatus2&) {
     isCancelled_ = false;
     hasRecordEnded_ = false;
     scanIndex_ = 0;
-    samplesTaken_ = keptCount_ = passedCount_ = leftAtLook_ = takenSinceLook_ = 0;
+    samplesTaken_ = keptCount_ = passedCount_ = scansPassed_ = left_ = leftAtLook_ = takenSinceLook_ = 0;
     isFirstScan_ = true;
     isScanStarted_ = isComplete_ = isNextInDoubt_ = false;
     engine_.sampleClocks.setNewestKnown(engine_.sampleClocks.get());
@@ -120,8 +120,11 @@ void tBaseAIImmediateTap::prepareSkipping(tStatus2& status) {
 // ---- Reading
 
 u32 tBaseAIImmediateTap::readScans(u16* destination, u32 scans, u32 timeout, u32 timeUnit, tStatus2& status) {
-    if (settings.isPrimed && timeout == 0) {  // the scans that a read starts itself take only microseconds
-        timeout = 100;
+    // The scans that a read starts itself take only microseconds, and so does the scan of a clock that has
+    // come.
+    const bool isUnderWay = settings.isDraining && engine_.sampleClocks.getSinceNewest() == 1;
+    if (timeout == 0 && (settings.isPrimed || isUnderWay)) {
+        timeout = settings.isPrimed ? 100 : 1;
         timeUnit = kMilliseconds;
     }
     const tReadersTurn turn(*this, timeout, timeUnit, device_, status);
@@ -175,11 +178,18 @@ bool tBaseAIImmediateTap::readOne(u16*& destination, tStatus2& status) {
 
     const u32 clocks = engine_.sampleClocks.get();
     bool isNextNewest = settings.isDraining && engine_.sampleClocks.getSinceNewest() == 1;
-    const bool hasPassed = passedCount_ != 0;
-    if (settings.isDraining && !isNextNewest && (hasPassed || !fifo_.isEmpty(status)))
+    const u32 scansPassed = std::exchange(scansPassed_, 0);
+    const auto reportLate = [&](bool isLate) {
+        if (settings.isCounted && !isExempt && isLate)
+            nSylRLP100::raiseWithDevice(status, settings.backlogIsWarning ? kWarningLate : kStatusLate,
+                                        device_);
+    };
+    if (settings.isDraining && !isNextNewest && (scansPassed != 0 || !fifo_.isEmpty(status)))
         path_.awaitPresentScan();  // a newer scan may be under way
-    if (takePassedScan(destination, isNextNewest, status))
+    if (takePassedScan(destination, isNextNewest, status)) {
+        reportLate(scansPassed > 1);
         return true;
+    }
 
     // While it drains the FIFO, every pass writes to the same place, so the newest scan stays.
     bool isWhole, isMoreWaiting;
@@ -193,8 +203,8 @@ bool tBaseAIImmediateTap::readOne(u16*& destination, tStatus2& status) {
         moved += static_cast<u64>(end - destination) * sizeof(u16);
         if (settings.isDraining && settings.isCounted && moved > fifo_.getSize())
             nSylRLP100::raiseWithDevice(status, kStatusOverwritten, device_);
-        isMoreWaiting = (settings.isDraining || settings.isCounted) && status.code >= 0 && !isCancelled_ &&
-                        leftAtLook_ != 0;
+        isMoreWaiting =
+            (settings.isDraining || settings.isCounted) && status.code >= 0 && !isCancelled_ && left_ != 0;
         if (isNextNewest && isWhole && (isMoreWaiting || converter_.isSampleStartPending(status))) {
             isNextNewest = false;  // it was not, and another may be under way
             path_.awaitPresentScan();
@@ -207,9 +217,7 @@ bool tBaseAIImmediateTap::readOne(u16*& destination, tStatus2& status) {
     if (settings.isDraining && endsCancelled(kShort, status))  // newer scans may have been left
         return false;
 
-    const bool isLate = settings.isDraining ? passes > 1 || hasPassed : isMoreWaiting;
-    if (settings.isCounted && !isExempt && isLate)
-        nSylRLP100::raiseWithDevice(status, settings.backlogIsWarning ? kWarningLate : kStatusLate, device_);
+    reportLate(settings.isDraining ? passes > 1 || scansPassed != 0 : isMoreWaiting);
     return isWhole;
 }
 
@@ -224,6 +232,8 @@ bool tBaseAIImmediateTap::passOldScans() {
     if (passes) {
         path_.awaitPresentScan();
         // The scans of a very fast clock come as quickly as they are passed over, so its next one ends this.
+        // A wait for the interrupt does not see that clock here, hence the limit; the reader takes the rest.
+        constexpr u32 kMostAtOnce = 100;
         u16* end = nullptr;
         do {
             end = passed_.data();
@@ -231,7 +241,8 @@ bool tBaseAIImmediateTap::passOldScans() {
             if (taken == 0)
                 break;
             passedCount_ = static_cast<u32>(end - passed_.data());
-        } while (!converter_.isSampleStartPending(dropped));
+            ++scansPassed_;
+        } while (scansPassed_ < kMostAtOnce && !converter_.isSampleStartPending(dropped));
         engine_.sampleClocks.setNewestKnown(clocks);
     }
     reading_.giveBack();
@@ -338,10 +349,10 @@ u32 tBaseAIImmediateTap::takeSamples(u16* destination, u32 wanted, tStatus2& sta
         taken += last;
     }
 
-    const u32 left = taken == wanted && !fifo_.isEmpty(status) ? fifo_.countReady(status) : 0;
+    left_ = taken == wanted && !fifo_.isEmpty(status) ? fifo_.countReady(status) : 0;
     tLossWatch::tLoss loss = watch_.look();
     if (loss.code == 0) {
-        leftAtLook_ = left;
+        leftAtLook_ = left_;
         takenSinceLook_ = 0;
         return taken;
     }

@@ -114,13 +114,15 @@ class tBaseAIImmediateTap final : public tBaseAITap,
     std::vector<u16> kept_;
     u32 keptCount_ = 0;
     u64 samplesTaken_ = 0;
+    u32 left_ = 0;                // samples surely in the FIFO after the last were taken
     u32 leftAtLook_ = 0;          // samples surely in the FIFO at the last look that found no loss
     u32 takenSinceLook_ = 0;      // samples taken since that look
     bool isNextInDoubt_ = false;  // fetching the last samples of a record may have lost one of the next
 
     // The newest scan that has been passed over since the last read, for a reader that comes before the next.
     std::vector<u16> passed_;
-    u32 passedCount_ = 0;
+    u32 passedCount_ = 0;  // its samples
+    u32 scansPassed_ = 0;
 
     std::atomic<u32> scansRead_ = 0;
     u32 countedReads_ = 0;
