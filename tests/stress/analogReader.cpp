@@ -372,7 +372,16 @@ class tAnalogReader final : public tReader {
     i32 getOverrunCode() const override { return kStatusConverterOverrun; }
     bool countsItsRecord() const override { return true; }
     bool staysOnBoard() const override { return condition_ == kAfterAcquisition; }
-    bool keepsUp() const override { return scene_.keepsUp(rate_ * getChannelCount(), getHalfLevel()); }
+    // A buffer smaller than half the FIFO gets its samples as they come. Then each word of a small FIFO takes
+    // some looks of its own.
+    bool keepsUp() const override {
+        constexpr f64 kAccessesForWord = 8, kSamplesOfWord = 2;
+        const f64 rate = rate_ * getChannelCount();
+        const bool isWordByWord = fifo_.inputWindow == nullptr && bufferSize_ != 0 &&
+                                  bufferSize_ * getChannelCount() < getHalfLevel();
+        const f64 load = rate / kSamplesOfWord * kAccessesForWord * scene_.getMeanAccessTime() / kSecond;
+        return scene_.keepsUp(rate, getHalfLevel()) && !(isWordByWord && load > 1);
+    }
     // What the board has converted is there soon. DMA brings it each millisecond, and the look that confirms
     // it may be half a one older; interrupts bring half a FIFO. An FPGA passes samples on when it has a block
     // of them.
