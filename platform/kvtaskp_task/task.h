@@ -28,7 +28,7 @@ inline constexpr bool kIsValueFor =
 //     task.read(volts, 100, timeout, status);
 // It belongs to the thread that configures it. While it runs, other threads may read, write and wait; any
 // thread may abort it at any time. Time-outs are milliseconds, 0xFFFFFFFF has no limit. A call that has found
-// nothing takes a step of virtual time, so that a program may repeat it with a time-out of 0.
+// nothing or failed takes a step of virtual time, so that a program may repeat it with a time-out of 0.
 class tTask final : public iTaskFacade,
                     public iChannelTaskFacade,
                     public nKvRoute220::iPrimitiveSettingsManager {

@@ -265,18 +265,18 @@ u32 tTask::useStream(tDataPath& path, tState level, tStatus2& status, Move move)
         if (status.code >= 0)
             supervisor = runtime_->beginStreamUse(path.getPrimitiveID(), status);
     }
+    u32 count = 0;
     if (supervisor == nullptr) {
         raise(status, kStatusObjectMissing);
-        return 0;
+    } else {
+        auto* const streams = nKvBroker100::castTo<Supervisor>(supervisor);
+        if (streams == nullptr)
+            raise(status, kStatusWrongClass);
+        else if (auto* const stream = getStream(*streams, status); path.fits(stream, status))
+            count = move(*stream);
+        runtime_->endStreamUse(path.getPrimitiveID(), status);
     }
-    u32 count = 0;
-    auto* const streams = nKvBroker100::castTo<Supervisor>(supervisor);
-    if (streams == nullptr)
-        raise(status, kStatusWrongClass);
-    else if (auto* const stream = getStream(*streams, status); path.fits(stream, status))
-        count = move(*stream);
-    runtime_->endStreamUse(path.getPrimitiveID(), status);
-    if (status.code == kStatusTimeout)
+    if (status.code < 0)
         tPlatformClock::takeStep();
     return count;
 }

@@ -1,3 +1,4 @@
+#include "kvhostp/tPermanent.h"
 #include "kvtaskp/attributeNames.h"
 #include "kvvarox/tVaroAttributeMap.h"
 
@@ -143,18 +144,18 @@ constexpr i32 kAIWiringExports[]{kAIConnectorLabel,
 }  // namespace
 
 const iAttributeHash& getAIChannelExpertAttributeHash() {
-    static const tAttributeHash<kAIChannelKeys, kAIChannelExports> hash;
-    return hash;
+    static const tPermanent<tAttributeHash<kAIChannelKeys, kAIChannelExports>> hash;
+    return *hash;
 }
 
 const iAttributeHash& getAIDeviceExpertAttributeHash() {
-    static const tAttributeHash<kAIDeviceKeys, kAIDeviceExports> hash;
-    return hash;
+    static const tPermanent<tAttributeHash<kAIDeviceKeys, kAIDeviceExports>> hash;
+    return *hash;
 }
 
 const iAttributeHash& getAIWiringSubExpertAttributeHash() {
-    static const tAttributeHash<kAIWiringKeys, kAIWiringExports> hash;
-    return hash;
+    static const tPermanent<tAttributeHash<kAIWiringKeys, kAIWiringExports>> hash;
+    return *hash;
 }
 
 }  // namespace nSylX100

@@ -110,6 +110,7 @@ TEST_F(Bench, TimeMovesForALoopThatDoesNotWaitForItsClock) {
         const auto output = makeOutput(100);
         output->setAttribute(kSampleMode, kContinuous, status);
         output->setAttribute(kNextSampleClockWaitMode, mode, status);
+        output->setAttribute(kUncheckedSampleClocks, 1'000'000, status);
         output->start(status);
         const u64 end = tPlatformClock::now() + kMillisecond;
         expectToCome("waitForNextSampleClock", [&](tStatus2& own) {

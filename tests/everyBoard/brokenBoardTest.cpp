@@ -49,7 +49,7 @@ struct BrokenBoard : tFunctionRig {
 INSTANTIATE_TEST_SUITE_P(, BrokenBoard, testing::ValuesIn(kModels), nameOfRow);
 
 TEST_P(BrokenBoard, GivesNoSamplesWhenItsFIFONeverRunsEmpty) {
-    constexpr u32 kWanted = 1'000'000, kInputs = 2, kClocks = 20;
+    constexpr u32 kInputs = 2, kClocks = 20;
     const struct {
         const char* name;
         bool isPossible;
@@ -61,22 +61,34 @@ TEST_P(BrokenBoard, GivesNoSamplesWhenItsFIFONeverRunsEmpty) {
          kStatusHardwareTimeout},
         {"pulled out", true, [this] { board.setPlugged(false); }, kStatusHardwareTimeout},
     };
-    for (const i32 mechanism : {kDMA, kInterrupts}) {
+    // A buffer that overwrites has room for everything, and another one is full before the FIFO says that it
+    // is empty.
+    const struct {
+        i32 mechanism, overwriteMode;
+        u32 scans;
+    } runs[]{{kDMA, kOverwrite, 1'000'000},
+             {kDMA, kDoNotOverwrite, 1000},
+             {kInterrupts, kOverwrite, 1'000'000},
+             {kInterrupts, kDoNotOverwrite, 1000}};
+    for (const auto& [mechanism, overwriteMode, wanted] : runs) {
         for (const auto& fault : faults) {
             for (const tEnd& end : kEnds) {
                 if (!fault.isPossible)
                     continue;
-                SCOPED_TRACE(testing::Message() << mechanism << ", " << fault.name << ", " << end.name);
+                SCOPED_TRACE(testing::Message()
+                             << mechanism << ", " << wanted << ", " << fault.name << ", " << end.name);
                 useInputs(kInputs, 50'000);
                 set(kSampleMode, kContinuous);
                 set(kSampleClockSource, u"PFI1");  // so that no sample comes once the board is broken
                 set(kAITransferMechanism, mechanism);
+                set(kOverwriteMode, overwriteMode);
+                set(kInputBufferSize, wanted);
                 device.restartInputs();
                 task->start(status);
-                std::vector<i16> codes(kWanted * kInputs);
+                std::vector<i16> codes(wanted * kInputs);
                 u32 scans = 0;
                 tStatus2 result;
-                tWorker reader([&] { scans = task->readRaw(codes.data(), kWanted, 60'000, result); });
+                tWorker reader([&] { scans = task->readRaw(codes.data(), wanted, 60'000, result); });
                 pulse(1, kClocks);
                 fault.act();
                 const u64 begin = tPlatformClock::now();

@@ -156,7 +156,7 @@ void tAnalogModel::setPWM(u32 highTime, u32 lowTime) {
     ++version_;
 }
 
-f64 tAnalogModel::getInput(u32 channel, u64 now) const {
+f64 tAnalogModel::getInput(u32 channel, u64 now) const noexcept {
     const tInput& input = inputs_[channel % kInputs];
     return input.function ? input.function(now) : input.volts;
 }
@@ -194,7 +194,9 @@ i32 tAnalogModel::convertVolts(const tAnalogView& view, u64 now) {
 }
 
 f64 tAnalogModel::toCode(const tAnalogView& view, f64 volts) const {
-    const f64 code = volts * view.codesPerVolt + view.offset;
+    constexpr f64 kMost = 1e9;  // so that a test's division by zero is full scale, too
+    const f64 finite = volts > -kMost ? std::min(volts, kMost) : -kMost;
+    const f64 code = finite * view.codesPerVolt + view.offset;
     const f64 fraction = code / (u32{1} << (model_.inputBits - 1));
     return code + inputs_[view.channel % kInputs].bow * (1 - fraction * fraction);
 }

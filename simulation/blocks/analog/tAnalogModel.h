@@ -81,7 +81,7 @@ class tAnalogModel {
         return view.isConstant && isExact ? view.code : convertVolts(view, now);
     }
     bool isSteady(u32 channel) const { return !inputs_[channel % kInputs].function; }
-    f64 getInput(u32 channel, u64 now) const;  // at the connector
+    f64 getInput(u32 channel, u64 now) const noexcept;  // at the connector
 
   private:
     struct tError {

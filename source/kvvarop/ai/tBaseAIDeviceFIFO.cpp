@@ -98,20 +98,20 @@ bool tBaseAIDeviceFIFO::isDataReady(tStatus2& status) {
 void tBaseAIDeviceFIFO::beginRest() {
     constexpr u32 kLongest = 3;  // the disarm of a tap waits for 5 s
     restTaken_ = 0;
+    restLimit_ = countRest();
     rest_.reset();
     rest_.arm(kLongest, kSeconds, nullptr);
     rest_.start(nullptr);
 }
 
-// Nothing comes any more, so more than the FIFO can hold is enough to tell. A large memory would take too
-// long for that. There the time tells, but not alone: the thread may have been held up.
+// Nothing comes any more, so more than there was at the beginning is enough to tell. What a large memory may
+// hold takes too long for that. There the time tells, but not alone: the thread may have been held up.
 bool tBaseAIDeviceFIFO::isRestOverdue(u32 samples, tStatus2& status) {
     constexpr u64 kQuicklyRead = 1 << 15;
     if (!rest_.isRunning())
         return false;
     restTaken_ += samples;
-    if (restTaken_ <= 2 * u64{getCapacity()} &&
-        (restTaken_ <= kQuicklyRead || !rest_.isLimitReached(&status.code)))
+    if (restTaken_ <= restLimit_ && (restTaken_ <= kQuicklyRead || !rest_.isLimitReached(&status.code)))
         return false;
     raise(status, kStatusFIFONotEmptied);
     return true;

@@ -124,6 +124,8 @@ class tBaseAIDeviceFIFO {
     virtual void program(nKvDiag100::tStatus2& status) { flushLevels(status); }  // at commit
     virtual void stageRequest(nKvDiag100::tStatus2&) {}  // the wait threshold has changed
     virtual void setRunning(bool, nKvDiag100::tStatus2&) {}
+    // The most samples that can be left when nothing comes any more; 0 from a FIFO that never runs empty.
+    virtual u64 countRest() { return 2 * u64{getCapacity()}; }
     bool waitsForLevel() const { return waitThreshold_ != 0; }
 
     const tGeometry geometry_;
@@ -138,7 +140,7 @@ class tBaseAIDeviceFIFO {
 
     std::atomic<tState> state_ = tState::kUncommitted;
     tTimeLimit rest_;
-    u64 restTaken_ = 0;
+    u64 restTaken_ = 0, restLimit_ = 0;
     u32 waitThreshold_ = 0;
     bool isReadyAtHalf_ = false;
     tObserverList<iAIOverflowObserver> overflowObservers_;

@@ -75,7 +75,14 @@ class tCDIReadable final : public nKvSerial100::iReadable<u8> {
     static constexpr auto kGetBuffer = &tBufferSupervisor::getBufferWriteable;
 
     u32 read(u8* target, u32 count, nKvDiag100::tStatus2& status) override {
-        return fifo->read(target, count, status);
+        const u32 taken = fifo->read(target, count, status);
+        // The data of a board that has gone meanwhile are all ones, and so are its flags.
+        if (taken != 0 && target[taken - 1] == 0xFF) {
+            const auto flags = fifo->readFlags(status);
+            if (flags.isEmpty && flags.isFull)
+                raise(status, kStatusHardwareTimeout);
+        }
+        return status.code < 0 ? 0 : taken;
     }
 
     nSylP100::tBaseCDIFIFO* fifo = nullptr;

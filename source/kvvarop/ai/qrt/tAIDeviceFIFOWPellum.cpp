@@ -98,6 +98,19 @@ u32 tAIDeviceFIFOWPellum::countBytes(tStatus2& status) {
     return status.code < 0 ? 0 : read < written ? written - read : geometry_.size - read + written;
 }
 
+// A ring with equal positions is full or empty, and a broken one may call itself not empty. So its level is
+// asked too; the next clear restores it.
+u64 tAIDeviceFIFOWPellum::countRest() {
+    tStatus2 dropped;
+    u32 bytes = countBytes(dropped);
+    if (bytes == geometry_.size) {
+        fpga_.writeField(kInputLevelInBytes, geometry_.size - window_.blockSizeInBytes, &dropped);
+        if (ask(kIsInputLevelReached, dropped) == 0)
+            bytes = 0;
+    }
+    return bytes / sizeof(u16) + words_.countHeld() + countSingleSamples(dropped);
+}
+
 u32 tAIDeviceFIFOWPellum::countReady(tStatus2& status) {
     return std::max<u32>(countBytes(status) / sizeof(u32) * 2 + words_.countHeld(), 1);
 }

@@ -46,6 +46,7 @@ class tAIDeviceFIFOWPellum final : public tBaseAIDeviceFIFO {
     static constexpr u32 kBlockSamples = tAIDataRegister::kMostHeld;
 
     bool overwrites() const override { return condition_ == tAIFIFOCondition::kHeld; }
+    u64 countRest() override;
     void program(nKvDiag100::tStatus2& status) override;
     void setRunning(bool on, nKvDiag100::tStatus2& status) override;
     void control(nSylRLP100::nQRT::tInputField field, u32 value, nKvDiag100::tStatus2& status);

@@ -126,9 +126,10 @@ void tBaseAIDMATap::awaitArrival() {
 void tBaseAIDMATap::reportEnd(const tStatus2& result, tStatus2& status) {
     runMerged(status, [this](tStatus2& own) { path_.selectDMAChannel(iAIDataPath::kNoChannel, own); });
     if (destination_ != nullptr) {
-        if (result.code >= 0)
+        if (result.code >= 0) {
             awaitArrival();
-        fifo_.beginRest();
+            fifo_.beginRest();
+        }
         destination_->reportEnd(result, status);
     }
     if (isRecordHeld())
