@@ -262,6 +262,7 @@ bool tBaseAIImmediateTap::takePassedScan(u16*& destination, bool isNextNewest, t
 u32 tBaseAIImmediateTap::awaitScans(u16*& destination, u32 scans, tStatus2& status) {
     u32 done = 0;
     bool isOnItsWay = false;
+    looksInVain_ = 0;
     while (done < scans && status.code >= 0) {
         const u32 taken = isSkipping_ ? readScanSkipping(destination, status)
                                       : takeScans(destination, std::min(scans - done, scansAtOnce_), status);
@@ -271,10 +272,12 @@ u32 tBaseAIImmediateTap::awaitScans(u16*& destination, u32 scans, tStatus2& stat
         if (taken > 0) {  // this may also clear the signal of a later scan, so look again before a wait
             waiter_->onScanComplete();
             isOnItsWay = false;
+            looksInVain_ = 0;
             continue;
         }
         if (status.code < 0)
             break;
+        ++looksInVain_;
         if (deadline_.endsLooking(&status.code)) {
             nSylRLP100::raiseWithDevice(status, kStatusTimeout, device_);
             break;
@@ -369,9 +372,11 @@ u32 tBaseAIImmediateTap::takeSamples(u16* destination, u32 wanted, tStatus2& sta
 u32 tBaseAIImmediateTap::takeLastSamples(u16* destination, u32 missing, tStatus2& status) {
     if (getRepeatedRecord() != 0)
         return takeBetweenRecords(destination, missing, status);
-    // The interrupt that tells of the end can come later than the time is over, so the last look asks the
-    // board.
-    const bool hasEnded = hasRecordEnded_ || (deadline_.isLastLook() && engine_.isRecordEndPending());
+    // The interrupt that tells of the end may be late. So a reader that has looked for long for a scan of its
+    // own asks the board itself, and so does every last look.
+    constexpr u32 kQuickLooks = 20;
+    const bool asksBoard = deadline_.isLastLook() || (settings.isPrimed && looksInVain_ > kQuickLooks);
+    const bool hasEnded = hasRecordEnded_ || (asksBoard && engine_.isRecordEndPending());
     if (!hasEnded || (settings.isPrimed && missing > lagWindow_))
         return 0;
     path_.awaitLastConversion();  // the end of a record is told when its last scan begins

@@ -114,6 +114,7 @@ class tBaseAIImmediateTap final : public tBaseAITap,
     std::vector<u16> kept_;
     u32 keptCount_ = 0;
     u64 samplesTaken_ = 0;
+    u32 looksInVain_ = 0;         // since the last scan
     u32 left_ = 0;                // samples surely in the FIFO after the last were taken
     u32 leftAtLook_ = 0;          // samples surely in the FIFO at the last look that found no loss
     u32 takenSinceLook_ = 0;      // samples taken since that look
