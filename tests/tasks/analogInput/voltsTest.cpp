@@ -374,6 +374,34 @@ TEST(SinglePointLoop, HearsOfEachScanThatItSkips) {
     }
 }
 
+TEST(SinglePointLoop, AReaderWithoutTimeGetsItsTurnBesideAWait) {
+    for (const i32 mechanism : {kProgrammedIO, kDMA}) {
+        tInputRig rig("R773", 2);
+        rig.setClock(10'000);
+        rig.set(kSampleMode, kHardwareTimedSinglePoint);
+        rig.set(kAITransferMechanism, mechanism);
+        rig.set(kNextSampleClockWaitMode, kWaitPoll);
+        rig.set(kLatenessIsWarning, 1);
+        rig.task->start(rig.status);
+        std::atomic<bool> isOver = false;
+        tWorker waiter([&] {
+            for (u32 round = 0, late = 0; !isOver; ++round) {
+                tStatus2 own;
+                rig.task->waitForNextSampleClock(0.1, late, own);
+                rig.time.advance(kMicrosecond + round * 7919 % (250 * kMicrosecond));
+            }
+        });
+        for (u32 round = 0; round < 1000; ++round) {
+            rig.time.advance(150 * kMicrosecond + round * 104'729 % (100 * kMicrosecond));
+            EXPECT_EQ(rig.readRaw(1, 0).size(), 2u) << mechanism << " " << round;
+            rig.takeCode();
+        }
+        isOver = true;
+        waiter.waitForEnd();
+        rig.task->stop(rig.status);
+    }
+}
+
 // Nobody reads, so the ring fills, then the FIFO.
 TEST_P(SinglePoint, AWaitForTheClockEndsWithTheErrorOfTheRun) {
     set(kAITransferMechanism, kDMA);

@@ -348,7 +348,8 @@ u32 tBaseAIImmediateDMATap::findNewestFilling(u32 filling, FindFilling findFilli
 
 // Only in one wait between two reads, so that a ring that nobody reads costs no time.
 bool tBaseAIImmediateDMATap::passOldScans() {
-    if (!reading_.tryTake())
+    const tPassersTurn turn(*this);
+    if (!turn.isHeld())
         return false;
     tStatus2 dropped;
     const u32 clocks = engine_.sampleClocks.get();
@@ -363,7 +364,6 @@ bool tBaseAIImmediateDMATap::passOldScans() {
             engine_.sampleClocks.setNewestKnown(clocks);
         }
     }
-    reading_.giveBack();
     return hasPassed;
 }
 

@@ -169,6 +169,10 @@ bool tBaseAIImmediateTap::readOne(u16*& destination, tStatus2& status) {
         u16* dropped = destination;
         if (isScanStarted_ && awaitScans(dropped, 1, status) == 0)
             return false;
+        if (deadline_.isLastLook()) {  // that was for the scan before
+            nSylRLP100::raiseWithDevice(status, kStatusTimeout, device_);
+            return false;
+        }
         engine_.startNextRecord(hasRecordEnded_, status);
         isScanStarted_ = status.code >= 0;
     }
@@ -223,7 +227,8 @@ bool tBaseAIImmediateTap::readOne(u16*& destination, tStatus2& status) {
 
 // Only once between two reads, so that a FIFO that nobody reads still overflows.
 bool tBaseAIImmediateTap::passOldScans() {
-    if (!reading_.tryTake())
+    const tPassersTurn turn(*this);
+    if (!turn.isHeld())
         return false;
     tStatus2 dropped;
     const u32 clocks = engine_.sampleClocks.get();
@@ -245,7 +250,6 @@ bool tBaseAIImmediateTap::passOldScans() {
         } while (scansPassed_ < kMostAtOnce && !converter_.isSampleStartPending(dropped));
         engine_.sampleClocks.setNewestKnown(clocks);
     }
-    reading_.giveBack();
     return passes;
 }
 

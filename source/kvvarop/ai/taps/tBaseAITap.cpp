@@ -66,6 +66,10 @@ tBaseAITap::tReadersTurn::tReadersTurn(tBaseAITap& tap, u32 timeout, u32 timeUni
         return left == tDeadline::kNever ? tPlatformClock::kNever
                                          : tPlatformClock::now() + left * kMillisecond;
     });
+    if (!reading_->isHeld()) {  // perhaps no reader had it, but a wait that passes over old scans
+        const tRecursiveLockGuard nobodyPasses(tap.passing_);
+        reading_.emplace(tap.reading_, [] { return u64{0}; });
+    }
     if (!reading_->isHeld())
         nSylRLP100::raiseWithDevice(status, kStatusTimeout, device);
 }

@@ -39,6 +39,9 @@ class tBaseAITap {
     tRecursiveLock reading_;
     virtual void endReading() {}
     class tReadersTurn;
+    // Held by whoever takes the lock of reading for some microseconds only, without being a reader.
+    tRecursiveLock passing_;
+    class tPassersTurn;
 
     virtual void onReserve(nKvDiag100::tStatus2&) {}
     virtual void onAttach(nKvDiag100::tStatus2&) {}
@@ -72,6 +75,32 @@ class tBaseAITap::tReadersTurn {
   private:
     tDeadline deadline_;
     std::optional<tTimedLockGuard> reading_;
+};
+
+// Holds the lock of reading for a scope if it is free at once.
+class tBaseAITap::tPassersTurn {
+  public:
+    explicit tPassersTurn(tBaseAITap& tap) : tap_(tap) {
+        if (!tap.passing_.tryTake())
+            return;
+        isHeld_ = tap.reading_.tryTake();
+        if (!isHeld_)
+            tap.passing_.giveBack();
+    }
+    ~tPassersTurn() {
+        if (isHeld_) {
+            tap_.reading_.giveBack();
+            tap_.passing_.giveBack();
+        }
+    }
+    tPassersTurn(const tPassersTurn&) = delete;
+    tPassersTurn& operator=(const tPassersTurn&) = delete;
+
+    bool isHeld() const { return isHeld_; }
+
+  private:
+    tBaseAITap& tap_;
+    bool isHeld_ = false;
 };
 
 }  // namespace nSylP100
