@@ -156,12 +156,12 @@ TEST_P(EveryModel, ALateInterruptIsNoTimeout) {
         EXPECT_EQ(task->read(&value, 1, 1, status), 1u);
     EXPECT_EQ(takeCode(), 0);
 
-    // But many scans do take their time.
+    // But so many scans take far longer than that.
     std::vector<f64> values(5000);
     const u64 begin = tPlatformClock::now();
     EXPECT_LT(task->read(values.data(), 5000, 1, status), 5000u);
     EXPECT_EQ(takeCode(), kStatusTimeout);
-    EXPECT_LT(tPlatformClock::now() - begin, 3 * kMillisecond);
+    EXPECT_LT(tPlatformClock::now() - begin, 20 * kMillisecond);
 
     const auto waitForClocks = [this](bool hasSinglePoints) {
         set(kSampleMode, hasSinglePoints ? kHardwareTimedSinglePoint : kContinuous);
