@@ -311,8 +311,8 @@ void tReader::checkRecord(i32 stopCode) {
         if (!isRecordAtEnd_ && getWarning() == 0)
             expect("the stop", std::max(stopCode, otherStopCode_),
                    isCutOff && !(countsItsRecord() && made >= length_) ? kWarningStoppedEarly : 0);
-        if (!isComplete && bufferSize_ == 0 &&
-            !(isRecordAtEnd_ && delivered == 0))  // a stop may find a small buffer full
+        // A stop may find a small buffer full, and any buffer where interrupts leave the reader no time.
+        if (!isComplete && bufferSize_ == 0 && scene_.isPunctual() && !(isRecordAtEnd_ && delivered == 0))
             check(first + delivered + getMostDroppedByStop() >= made, "samples are missing at the end");
     }
 }
