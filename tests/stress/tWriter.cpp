@@ -252,9 +252,11 @@ void tWriter::checkGaps(i32 writeCode, i32 error, i32 stopCode) {
     check(error != kStatusFIFOUnderflow || isAnalog() || !isFinite() || getShown() < length_ ||
               mishap_ == kBufferFault || mayBeCancelled(),
           "an error without a gap");
-    const bool mayDoubt =
-        isBuffered() ? isFinite() && !isAllOnBoard() && (isStalled() || !scene_.keepsUp(rate_, getReserve()))
-                     : written_ != 0 && (writeCode < 0 || getShown() < written_);
+    // A thread that is held up may come too late for the look that would have told.
+    const bool isLookLate = isStalled() || !scene_.keepsUp(rate_, getReserve()) ||
+                            rate_ * static_cast<f64>(scene_.limits.holdUp) >= getReserve() * f64{kSecond};
+    const bool mayDoubt = isBuffered() ? isFinite() && !isAllOnBoard() && isLookLate
+                                       : written_ != 0 && (writeCode < 0 || getShown() < written_);
     check(stopCode != kWarningWriteLate || mayDoubt, "the stop doubts a sound run");
 }
 
