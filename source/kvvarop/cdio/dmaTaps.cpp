@@ -111,13 +111,10 @@ void tBaseCDIDMATap::stop(tStatus2& status) {
 }
 
 // Empties the FIFO, so that DMA brings no more. That clears the error latches too, so this is the last look
-// at them. When DMA has moved a whole record, it was not cut off, although the DMA layer may say so only
-// after the stop.
-void tBaseCDIDMATap::onHalt(tStatus2& result) {
+// at them.
+void tBaseCDIDMATap::onHalt(tStatus2&) {
     loss_ = readLoss();
     nKvDiag100::runDropped([this](tStatus2& own) { dmaFIFO_.clear(own); });
-    if (hasStarted() && endpoint_->isComplete())
-        result.clear();
 }
 
 // Answers how many bytes before the loss surely follow those that had arrived at the last look: a whole FIFO

@@ -73,6 +73,7 @@ class tBaseCDIDMATap final : public tCDIODMATap<tCDIOTap>, private nKvBufR100::i
     void allDataMoved(nKvDiag100::tStatus2& status) override { finishFiniteTransfer(status); }
     void finishFiniteTransfer(nKvDiag100::tStatus2& status);
     void onHalt(nKvDiag100::tStatus2& result) override;
+    bool hasWholeRecord() const override { return endpoint_->isComplete(); }
     u32 lookForLoss(nKvDiag100::tStatus2& loss) override;
     nKvDiag100::tStatus2 readLoss();
 

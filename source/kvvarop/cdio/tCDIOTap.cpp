@@ -61,7 +61,7 @@ void tCDIOTap::finish(tStatus2& status) {
     report(status);
     if (std::exchange(phase_, tPhase::kIdle) != tPhase::kReported)
         return;
-    if (isFinite_ && result_.code != 0)
+    if (isFinite_ && result_.code != 0 && !hasWholeRecord())
         status.mergeStatus(warning);
     else if (isInDoubt_)
         raise(status, kWarningWriteLate, origin);

@@ -64,6 +64,8 @@ class tCDIOTap : protected tCDIOInterrupt::iObserver {
     virtual void onStart() {}
     // Called in the atomic sequence that halts the run, when the FIFO has stopped. It may change the result.
     virtual void onHalt(nKvDiag100::tStatus2&) {}
+    // Whether all samples of a finite run have come after all, although something else has halted it.
+    virtual bool hasWholeRecord() const { return false; }
     virtual void reportEnd(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status) = 0;
 
     const tReports& reports_;

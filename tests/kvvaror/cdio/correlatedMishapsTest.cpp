@@ -226,6 +226,24 @@ TEST_F(Correlated, ALateBusLosesNoInputThatTheFIFOHoldsAndTellsOfAllElse) {
     }
 }
 
+// The last samples of a record can still be on their way to memory when a fault behind them halts the run.
+TEST_F(Correlated, AFaultBehindARecordThatComesWholeMeansNoWarning) {
+    u32 whole = 0;
+    for (u64 seed = 0; seed < 50; ++seed) {
+        SCOPED_TRACE(seed);
+        board->setImperfections({.seed = seed, .accessTime = 40000, .bytesInChip = 64});
+        tCorrelatedTask input(kDevice, {.total = 10});
+        ASSERT_EQ(input.commit() | input.start(), 0);
+        board->clock(nSimulation::tClock::kDI, 10);
+        board->force(tFault::kDIOverflow);
+        const tReading got = input.read(10);
+        EXPECT_EQ(got.code, got.bytes.size() == 10 ? 0 : kStatusFIFOOverflow);
+        EXPECT_EQ(input.stop(), got.code == 0 ? 0 : kWarningStoppedEarly);
+        whole += got.code == 0;
+    }
+    EXPECT_NE(whole, 0u);
+}
+
 // The clock is faster than the interrupt: the last sample is out, and one more edge has come, before the
 // handler looks at what its refill has done.
 TEST_F(Correlated, AnInterruptThatFindsTheClockBehindTheLastSampleEndsTheRunInDoubt) {
