@@ -171,21 +171,10 @@ void tStreamBuffer::postEnd() {
 
 // ---- The application
 
-tStreamBuffer::tTimeLimit::tTimeLimit(u32 timeout)
-    : deadline(timeout == kWaitForever ? tPlatformClock::kNever
-                                       : tPlatformClock::now() + timeout * kMillisecond),
-      refund(timeout * kMillisecond) {}
-
-bool tStreamBuffer::tTimeLimit::isReached(u64 now) {
-    if (now > deadline)
-        deadline = now + std::min(now - deadline, std::exchange(refund, 0));
-    return now >= deadline;
-}
-
 u32 tStreamBuffer::read(u32 aggregates, u32 timeout, u8* target, const u8* mask, tSampleTimes* times,
                         tStatus2& status) {
     constexpr u64 kRestTime = 1000 * kMillisecond;
-    tTimeLimit limit(timeout);
+    tCallTimeout limit(timeout);
     std::unique_lock lock(mutex_);
     // A reader that has been told of the end expects the whole record. Samples that still wait on the board
     // come as soon as this read makes room, so it gets the time for that.
@@ -292,7 +281,7 @@ u32 tStreamBuffer::getWakeLevel(u32 aggregates) const {
 }
 
 // False when the time is over.
-bool tStreamBuffer::awaitBoard(std::unique_lock<std::mutex>& lock, u32 aggregates, tTimeLimit& limit) {
+bool tStreamBuffer::awaitBoard(std::unique_lock<std::mutex>& lock, u32 aggregates, tCallTimeout& limit) {
     const u64 now = tPlatformClock::now();
     if (limit.isReached(now))
         return false;

@@ -8,6 +8,7 @@
 #include "kvbufp/tNotice.h"
 #include "kvhostp/hostInfo.h"
 #include "kvhostp/iDMAChannel.h"
+#include "kvhostp/tCallTimeout.h"
 #include "kvhostp/tWaitPoint.h"
 
 namespace nKvBufR100 {
@@ -88,15 +89,6 @@ class tStreamBuffer final : public iBufferWriteable, public iBufferReadable<u8>,
     static constexpr u32 kBlockSize = 512;  // bytes that a transfer moves at once
     static constexpr u64 kNoRest = ~u64{0};
 
-    // The time-out of a call. A thread that was held up gets the time that it has lost, once and up to the
-    // time-out, so that the board's thread, which was held up too, can bring what is due.
-    struct tTimeLimit {
-        explicit tTimeLimit(u32 timeout);  // milliseconds
-        bool isReached(u64 now);
-
-        u64 deadline, refund;
-    };
-
     void allocate(const tStreamRun& run, nKvDiag100::tStatus2& status);
     void goToOldest();
     void end(const nKvDiag100::tStatus2& finalStatus);
@@ -113,12 +105,12 @@ class tStreamBuffer final : public iBufferWriteable, public iBufferReadable<u8>,
     void store(const u8* data, u64 bytes);
     u32 take(u8* target, u32 aggregates, const u8* mask);
     void pollChannel(std::unique_lock<std::mutex>& lock);
-    bool awaitBoard(std::unique_lock<std::mutex>& lock, u32 aggregates, tTimeLimit& limit);
+    bool awaitBoard(std::unique_lock<std::mutex>& lock, u32 aggregates, tCallTimeout& limit);
     tSampleTimes getTimes(u64 position) const;
 
     u64 getOldest() const { return written_ - std::min(written_, size_); }
     u64 getWriteable() const;
-    u32 fill(std::unique_lock<std::mutex>& lock, u32 aggregates, tTimeLimit limit, const u8* source,
+    u32 fill(std::unique_lock<std::mutex>& lock, u32 aggregates, tCallTimeout limit, const u8* source,
              nKvDiag100::tStatus2& status);
     u64 getWaiting() const;
     u32 give(u8* data, u32 bytes);

@@ -43,15 +43,15 @@ bool tStreamBuffer::holdsWholeRounds() {
 u32 tStreamBuffer::write(u32 aggregates, u32 timeout, const u8* source, tStatus2& status) {
     std::unique_lock lock(mutex_);
     rewindsAtWrite_ = rewinds_;
-    return fill(lock, aggregates, tTimeLimit(timeout), source, status);
+    return fill(lock, aggregates, tCallTimeout(timeout), source, status);
 }
 
 u32 tStreamBuffer::continueWrite(u32 aggregates, u32 timeout, const u8* source, tStatus2& status) {
     std::unique_lock lock(mutex_);
-    return fill(lock, aggregates, tTimeLimit(timeout), source, status);
+    return fill(lock, aggregates, tCallTimeout(timeout), source, status);
 }
 
-u32 tStreamBuffer::fill(std::unique_lock<std::mutex>& lock, u32 aggregates, tTimeLimit limit,
+u32 tStreamBuffer::fill(std::unique_lock<std::mutex>& lock, u32 aggregates, tCallTimeout limit,
                         const u8* source, tStatus2& status) {
     const u32 cancels = cancels_, rewinds = rewindsAtWrite_;
     u32 done = 0;

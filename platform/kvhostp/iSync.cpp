@@ -1,9 +1,9 @@
 #include "kvhostp/iSync.h"
 
-#include <algorithm>
 #include <new>
 
 #include "kvhostp/kernel.h"
+#include "kvhostp/tCallTimeout.h"
 #include "kvhostp/threading/tClock.h"
 #include "kvhostp/threading/tRecursiveLock.h"
 
@@ -33,16 +33,13 @@ class tSync : public iSync {
     virtual bool take(u64 deadline) = 0;
 
   private:
-    // A thread that is woken too late has been held up, and so may have been the one that it waits for, such
-    // as that of the interrupts. It waits for the time that both have lost, but at most the time-out again.
     bool takeInTime(u32 timeout) {
-        if (timeout == kWaitForever)
-            return take(tPlatformClock::kNever);
-        const u64 begin = tPlatformClock::now(), deadline = nKvHostSim::getDeadline(timeout, 1'000'000);
-        if (take(deadline))
-            return true;
-        const u64 now = tPlatformClock::now();
-        return now > deadline && take(now + std::min(now - deadline, deadline - begin));
+        tCallTimeout limit(timeout);
+        while (!take(limit.deadline)) {
+            if (limit.isReached())
+                return false;
+        }
+        return true;
     }
 };
 

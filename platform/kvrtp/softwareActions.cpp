@@ -1,8 +1,7 @@
 #include "kvrtp/softwareActions.h"
 
 #include "kvdiagp/statusHelpers.h"
-#include "kvhostp/iSync.h"
-#include "kvhostp/tPlatformClock.h"
+#include "kvhostp/tCallTimeout.h"
 
 namespace nKvRt110 {
 
@@ -11,7 +10,6 @@ namespace {
 using nKvDiag100::tStatus2;
 
 constexpr std::size_t kEventsKept = 64;
-constexpr u64 kMillisecond = 1'000'000;
 
 }  // namespace
 
@@ -82,21 +80,13 @@ void tSoftwareActionStream::unregisterAction(u32 kind, tStatus2&) {
         --registrations_[kind];
 }
 
-namespace {
-
-u64 getDeadline(u32 timeout) {
-    return timeout == kWaitForever ? tPlatformClock::kNever : tPlatformClock::now() + timeout * kMillisecond;
-}
-
-}  // namespace
-
 u32 tSoftwareActionStream::waitForEvent(tSoftwareEvent& event, u32 timeout, tStatus2& status) {
     if (status.code < 0)
         return 0;
-    const u64 deadline = getDeadline(timeout);
+    tCallTimeout limit(timeout);
     std::unique_lock lock(mutex_);
     while (events_.empty())
-        if (!arrived_.wait(lock, deadline) && events_.empty())
+        if (!arrived_.wait(lock, limit.deadline) && events_.empty() && limit.isReached())
             return 0;
     event = std::move(events_.front());
     events_.pop_front();
@@ -109,9 +99,9 @@ u64 tSoftwareActionStream::countEnds() {
 }
 
 void tSoftwareActionStream::waitForEndAfter(u64 count, u32 timeout) {
-    const u64 deadline = getDeadline(timeout);
+    tCallTimeout limit(timeout);
     std::unique_lock lock(mutex_);
-    while (ends_ == count && arrived_.wait(lock, deadline)) {
+    while (ends_ == count && (arrived_.wait(lock, limit.deadline) || !limit.isReached())) {
     }
 }
 

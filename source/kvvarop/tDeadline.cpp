@@ -9,13 +9,13 @@ namespace {
 
 constexpr tTimerTimebaseEfficient kTimebase{};
 
-u64 getNow() {
-    return kTimebase.getCounter() * kTimebase.getResolution();
-}
-
 }  // namespace
 
 // ---- The stopwatch
+
+u64 tStopwatch::getNow() {
+    return kTimebase.getCounter() * kTimebase.getResolution();
+}
 
 void tStopwatch::start(i32* code) {
     if (hasFailed(code))
@@ -24,7 +24,7 @@ void tStopwatch::start(i32* code) {
         setCode(code, kStatusWrongMoment);
         return;
     }
-    start_ = getNow();
+    start_ = lastLook_ = getNow();
     isRunning_ = true;
 }
 
@@ -49,7 +49,7 @@ u64 tStopwatch::elapsed(u32 unit, i32* code) const {
 }
 
 u64 tStopwatch::getRunTime(i32* code) const {
-    const u64 now = getNow();
+    const u64 now = lastLook_ = getNow();
     if (now >= start_)
         return now - start_;
     setCode(code, kStatusClockWentBack);
@@ -134,6 +134,13 @@ void tDeadline::reset() {
 void tDeadline::startIfFinite(i32* code) {
     if (mode_ == tMode::finite)
         start(code);
+}
+
+void tDeadline::allowForScan(i32* code) {
+    if (mode_ != tMode::atOnce)
+        return;
+    setTimeout(1, kMilliseconds, code);
+    startIfFinite(code);
 }
 
 bool tDeadline::isExpired(i32* code) const {

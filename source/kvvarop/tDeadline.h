@@ -14,6 +14,9 @@ class tStopwatch {
     u64 elapsed(u32 unit, i32* code) const;
     bool isRunning() const { return isRunning_; }
 
+    static u64 getNow();                           // of the timebase, in its resolution unit
+    u64 getLastLook() const { return lastLook_; }  // the time when this was last asked or started
+
   protected:
     void turnBack(u64 time) { start_ += time; }  // no more than has elapsed, in the timebase's unit
 
@@ -22,6 +25,7 @@ class tStopwatch {
 
     u64 start_ = 0;
     u64 accumulated_ = 0;  // both in the timebase's resolution unit
+    mutable u64 lastLook_ = 0;
     bool isRunning_ = false;
 };
 
@@ -52,6 +56,8 @@ class tDeadline : public tTimeLimit {
     void setTimeout(u32 timeout, u32 unit, i32* code);  // 0 expires at once, kNever never
     void reset();
     void startIfFinite(i32* code);
+    // The scan of a clock that has come takes only microseconds, and gets them also with a time-out of 0.
+    void allowForScan(i32* code);
     bool isExpired(i32* code) const;
     // To be asked after each look at the board that has found too little: whether to give up. A thread that
     // was held up sees no time-out that never was: it gets the time that it has lost, once and up to the

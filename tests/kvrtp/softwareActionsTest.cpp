@@ -5,6 +5,9 @@
 #include <thread>
 
 #include "kvhostp/iSync.h"
+#include "kvhostp/tPlatformClock.h"
+#include "support/tWorker.h"
+#include "support/times.h"
 
 using namespace nKvRt110;
 using nKvDiag100::tStatus2;
@@ -69,4 +72,20 @@ TEST_F(softwareActionsTest, wakesWhoWaits) {
     waiter.join();
     EXPECT_EQ(event.kind, kActionDone);
     EXPECT_EQ(stream.waitForEvent(event, 1, status), 0u);
+}
+
+// The whole process stands still for 295 ms, and the waiter is the first to go on.
+TEST_F(softwareActionsTest, AWaiterThatWasHeldUpLeavesTheRunItsTime) {
+    nKvHostSim::tVirtualTime time;
+    stream.registerAction(kActionDone, status);
+    const tWorker run([&] {
+        time.advance(5 * kMillisecond);
+        time.set(300 * kMillisecond);
+        time.advance(kMillisecond);
+        postDone();
+    });
+    stream.waitForEndAfter(0, 10);
+    EXPECT_EQ(stream.countEnds(), 1u);
+    stream.waitForEndAfter(1, 10);
+    EXPECT_EQ(tPlatformClock::now(), 311 * kMillisecond);
 }

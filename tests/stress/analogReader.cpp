@@ -236,7 +236,7 @@ class tAnalogReader final : public tReader {
         const u64 newest = std::max(countSamples(), tooOld) - tooOld;
         codes_.clear();
         const i32 code = read(1, random_.oneIn(4) ? kWaitForever : getTimeoutOfPoint(false));
-        if ((code == kStatusRunHasEnded && mayHaveEnded()) || !expect("the read", code))
+        if ((code == kStatusRunHasEnded && mayHaveEnded()) || mayRunOver(code) || !expect("the read", code))
             return false;
         const u64 first = isByDMA_ && scene_.hasStallBegun ? next : std::max(next, newest),
                   end = countSamples();
@@ -246,12 +246,20 @@ class tAnalogReader final : public tReader {
         return check(next++ < end, "it is none of the scans from ", first, " up to ", end);
     }
 
+    // The FIFO does so behind a reader who is away, or behind DMA that stands still, which else fills its
+    // ring.
+    bool mayRunOver(i32 code) const {
+        return isByDMA_ && code == kStatusFIFOOverflow
+                   ? getHeldUp() >= getDepth() / 2
+                   : code == (isByDMA_ ? kStatusOverwritten : kStatusFIFOOverflow) && mayBeAwayTooLong();
+    }
+
     // A scan reaches memory sample by sample. One that takes longer than a period, or than the driver waits
     // for it, leaves the reader an older one.
     u64 countLatePoints() const {
         constexpr f64 kConversion = 4 * kMicrosecond, kLongestWait = kMillisecond;
-        const f64 way =
-            kConversion + getChannelCount() * scene_.limits.pointDelay + 2.0 * scene_.limits.outage;
+        const f64 way = kConversion + getChannelCount() * scene_.limits.pointDelay +
+                        std::max(2.0 * scene_.limits.outage, scene_.getDMADelay(rate_ * getFrameSize()));
         const f64 periods = way * rate_ / kSecond;
         return !isByDMA_ || (periods < 1 && way < kLongestWait) ? 0 : 1 + static_cast<u64>(periods);
     }

@@ -237,13 +237,20 @@ bool tReader::mayLose(i32 code) const {
             return (mishap_ == kBufferFault && hasMishapBegun_) ||
                    (isByDMA_ ? isTight || getHeldUp() >= getDepth() / 2 : !isByInterrupts || !keepsUp());
         case kStatusOverwritten:
-            return isDMAUnbuffered_ && rate_ * kAccessesForScan * scene_.getMeanAccessTime() > kSecond;
+            return isDMAUnbuffered_ &&
+                   (rate_ * kAccessesForScan * scene_.getMeanAccessTime() > kSecond || mayBeAwayTooLong());
         case kStatusSamplesRefused:
             return isByInterrupts && !overwrites_ && (isTight || (!isFinite() && !keepsUp()));
         case kStatusTooMuchAtOnce: return isByInterrupts && !keepsUp();
         case kStatusBufferOverwritten: return overwrites_;
         default: return false;
     }
+}
+
+// Between two reads the board's FIFO, or a ring of its size, can run over.
+bool tReader::mayBeAwayTooLong() const {
+    const f64 longest = scene_.getDelay() + static_cast<f64>(scene_.limits.holdUp);
+    return rate_ * longest >= getDepth() * f64{kSecond};
 }
 
 // The samples that come while DMA stands still, and those that are still in its chip.

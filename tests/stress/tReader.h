@@ -44,6 +44,7 @@ class tReader : public tClockedUser {
     void compare(u64 first, u64 stride = 1);
     u32 countEqual(u64 sample, u64 number) const;
     void noteFault() { samplesAtFault_ = countSamples(); }
+    bool mayBeAwayTooLong() const;
     u64 getHeldUp() const;
     u64 getDelivered() const { return codes_.size() / channels_.size(); }
 

@@ -175,6 +175,8 @@ class tBaseAITimingControllerPrimitive {
     // told of the last record's end.
     void startNextRecord(std::atomic<bool>& hasEnded, nKvDiag100::tStatus2& status);
 
+    iBus& getBus() const { return bus_; }
+
   protected:
     struct tSources {
         std::unique_ptr<iInterruptSource> sampleStart, sampleEnd, recordEnd;

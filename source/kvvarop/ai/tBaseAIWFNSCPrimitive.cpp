@@ -1,7 +1,9 @@
 #include "kvvarop/ai/tBaseAIWFNSCPrimitive.h"
 
 #include <algorithm>
+#include <utility>
 
+#include "kvchipp/runAtomically.h"
 #include "kvhostp/timebase.h"
 
 namespace nSylP100 {
@@ -77,6 +79,7 @@ bool tBaseAIWFNSCPrimitive::isChecked() {
 }
 
 void tBaseAIWFNSCPrimitive::waitPolling(tStatus2& status) {
+    const u64 begin = tStopwatch::getNow();
     const bool canBeLate = isChecked();
     const bool hasMissedClock = converter_.isSampleStartPending(status);
     const bool isLate = canBeLate && hasMissedClock;
@@ -84,27 +87,26 @@ void tBaseAIWFNSCPrimitive::waitPolling(tStatus2& status) {
         converter_.acknowledgeSampleStart(status);
     if (hasMissedClock)
         engine_.sampleClocks.miss();
-    if (!isLate || (settings.waitsWhenLate && timeout_ != 0)) {
-        pollSampleStart(hasMissedClock, status);
-        converter_.acknowledgeSampleStart(status);
-        if (status.code >= 0)
-            engine_.sampleClocks.count();
-    }
+    if (!isLate || (settings.waitsWhenLate && timeout_ != 0))
+        pollSampleStart(begin, hasMissedClock, status);
     if (isLate)
         reportLate(status);
 }
 
 // The next clock is usually about to come, so the first looks do not ask for the time. What has begun before
-// it is old, and the reader may pass over it now. A scan can arrive late, so it is asked again and again.
-void tBaseAIWFNSCPrimitive::pollSampleStart(bool hasMissedClock, tStatus2& status) {
+// it is old, and the reader may pass over it now. A scan can arrive late, so it is asked again and again, and
+// when this thread was held up.
+void tBaseAIWFNSCPrimitive::pollSampleStart(u64 begin, bool hasMissedClock, tStatus2& status) {
     constexpr u32 kQuickLooks = 5;
+    constexpr u64 kHoldUp = 15, kShortestPeriod = 9;  // microseconds
     u32 looksToPass = kQuickLooks;
     bool hasPassed = hasMissedClock && engine_.sampleClocks.passOldScans();
+    u64 lastLook = begin, nextLook = hasMissedClock ? tStopwatch::getNow() : begin;
     for (u32 looks = 0; !converter_.isSampleStartPending(status) && !isStopRequested_ && status.code >= 0;
          ++looks) {
-        hasPassed = looks == looksToPass && engine_.sampleClocks.passOldScans();
-        if (looks == looksToPass)
-            looksToPass *= 2;
+        hasPassed = looks >= looksToPass && engine_.sampleClocks.passOldScans();
+        if (looks >= looksToPass)
+            looksToPass = 2 * looks;
         if (looks == kQuickLooks) {
             deadline_.reset();
             deadline_.startIfFinite(&status.code);
@@ -114,9 +116,23 @@ void tBaseAIWFNSCPrimitive::pollSampleStart(bool hasMissedClock, tStatus2& statu
             else if (deadline_.endsLooking(&status.code))
                 raise(status, kStatusTimeout);
         }
+        lastLook = nextLook;
+        if (looks >= kQuickLooks)
+            nextLook = deadline_.isRunning() ? deadline_.getLastLook() : tStopwatch::getNow();
+        if (nextLook - lastLook >= kHoldUp)
+            looksToPass = looks + 1;
     }
-    if (hasPassed)  // the clock came meanwhile, and its scan may have been passed over too
+    converter_.acknowledgeSampleStart(status);
+    if (status.code < 0)
+        return;
+    // After a hold-up, the clock that ends the wait may be the second since the last look that found none. If
+    // the reader has passed over scans in the last moment, that of this clock may be among them.
+    const u64 end = tStopwatch::getNow();
+    const bool isTooFast = end - std::exchange(lastEnd_, end) < kShortestPeriod && !hasMissedClock;
+    if (isTooFast || hasPassed || end - lastLook >= kHoldUp)
         engine_.sampleClocks.miss();
+    else
+        engine_.sampleClocks.count();
 }
 
 // The failure of a run signals no event, so the waiter looks for one now and then. When the time is over, the
@@ -125,8 +141,19 @@ void tBaseAIWFNSCPrimitive::waitEvent(tStatus2& status) {
     constexpr u32 kLongestSleep = 100;  // milliseconds
     if (waitsDone_ == 0)
         engine_.enableSampleStartInterrupt(status);
-    const u32 clocks = clocks_;
-    const bool isLate = isChecked() && consumedClocks_ != clocks;
+    const auto runAtomically = [&](auto sequence) {
+        nKvChip100::runAtomically(&engine_.getBus(), status, sequence);
+    };
+    // A clock whose interrupt is still on its way came before this wait too, and must not end it.
+    bool isInterruptLate = false;
+    u32 clocks = 0;
+    runAtomically([&] {
+        isInterruptLate = converter_.isSampleStartPending(status);
+        if (isInterruptLate)
+            converter_.acknowledgeSampleStart(status);
+        clocks = clocks_;
+    });
+    const bool isLate = isChecked() && (isInterruptLate || consumedClocks_ != clocks);
     consumedClocks_ = clocks;
     if (!isLate || settings.waitsWhenLate) {
         if (isLate)
@@ -134,16 +161,22 @@ void tBaseAIWFNSCPrimitive::waitEvent(tStatus2& status) {
         deadline_.reset();
         deadline_.startIfFinite(&status.code);
         const auto comesWithin = [&](u32 time) { return clockEvent_->wait(time, nullptr) != 0; };
+        const auto hasCome = [&] {
+            bool answer = false;
+            runAtomically([&] { answer = converter_.isSampleStartPending(status) || clocks_ != clocks; });
+            return answer;
+        };
         while (clocks_ == clocks && !isStopRequested_ && status.code >= 0) {
             const u32 left = deadline_.waitTimeout(&status.code);
             if (const i32 failure = engine_.getFailure())
                 raise(status, failure);
             else if (!comesWithin(std::min(left, kLongestSleep)) && left <= kLongestSleep &&
-                     !(converter_.isSampleStartPending(status) && comesWithin(kLongestSleep)))
+                     !(hasCome() && comesWithin(kLongestSleep)))
                 raise(status, kStatusTimeout);
         }
         if (clocks_ != clocks)
             ++consumedClocks_;
+        engine_.sampleClocks.miss();  // an interrupt can stand for several clocks
     }
     if (isLate)
         reportLate(status);

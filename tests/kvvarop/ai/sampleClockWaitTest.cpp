@@ -71,6 +71,42 @@ TEST_P(SampleClockWait, EndsWithoutAClock) {
     EXPECT_EQ(takeCode(), 0);
 }
 
+TEST_P(SampleClockWait, AClockWhoseInterruptIsLateCameBeforeTheWait) {
+    constexpr u64 kLatency = 100;
+    board->setInterruptLatency(kLatency * 1000);
+    for (u32 clock = 0; clock < 5; ++clock)
+        time();
+    const u64 wayOfInterrupt = GetParam() ? 0 : kLatency;
+    tTimerTimeWasterSleep{}.sleep(1050 - wayOfInterrupt);
+    EXPECT_NEAR(time(), 950 + wayOfInterrupt, 20);
+    EXPECT_EQ(takeCode(), kStatusClockMissed);
+}
+
+// The interrupt is served when the time is over, just before the wait looks whether it is on its way.
+TEST_P(SampleClockWait, AnInterruptAtTheLastMomentIsNoTimeout) {
+    struct tConverter final : tBaseAIADC {
+        explicit tConverter(tStatus2& status) : tBaseAIADC(nullptr, status) {}
+        bool isOverrunPending(tStatus2&) override { return false; }
+        bool isSampleStartPending(tStatus2&) override {
+            serveInterrupt();
+            return false;
+        }
+        void acknowledgeSampleStart(tStatus2&) override {}
+        std::function<void()> serveInterrupt;
+    } converter(status);
+    tBaseAIWFNSCPrimitive late(*ai.engine, converter);
+    late.settings.polls = false;
+    late.commit(status);
+    late.arm(status);
+    late.setTimeout(5, status);
+    converter.serveInterrupt = [&] {
+        tBaseAITimingControllerPrimitive::iSampleStartObserver& handler = late;
+        handler.notify(*ai.engine, status);
+    };
+    late.wait(status);
+    EXPECT_EQ(takeCode(), 0);
+}
+
 TEST_P(SampleClockWait, AThreadThatIsHeldUpSeesNoTimeout) {
     board->setImperfections({.holdUp = 30'000'000});
     wait.settings.uncheckedWaits = 1000;

@@ -336,6 +336,48 @@ TEST(SinglePointLoop, KeepsStepWithAFastClock) {
     }
 }
 
+// It loses the processor once, in the middle of a round, for about a period.
+TEST(SinglePointLoop, IsNotAScanBehindAfterAHoldUp) {
+    constexpr u32 kRounds = 180, kHeldRound = 150, kRoundsToRecover = 10, kMostReads = 14;
+    constexpr u64 kPeriod = 50 * kMicrosecond, kWork = 39 * kMicrosecond;
+    for (const char* const model : {"R773", "R784"}) {
+        for (u32 run = 0; run < 5 * kMostReads; ++run) {
+            SCOPED_TRACE(testing::Message() << model << " " << run);
+            tInputRig rig(model, 2);
+            rig.setClock(f64{kSecond} / kPeriod);
+            rig.set(kSampleMode, kHardwareTimedSinglePoint);
+            rig.set(kAITransferMechanism, kDMA);
+            rig.set(kNextSampleClockWaitMode, kWaitPoll);
+            rig.set(kLatenessIsWarning, 1);
+            rig.device.restartInputs();
+            rig.task->start(rig.status);
+            u32 readsLeft = 0;
+            rig.board.setReadFault([&, hold = kPeriod + run / kMostReads * kMicrosecond](const auto& read) {
+                if (readsLeft != 0 && --readsLeft == 0)
+                    rig.time.set(tPlatformClock::now() + hold);
+                return read.value;
+            });
+            for (u32 round = 0; round < kRounds; ++round) {
+                if (round == kHeldRound)
+                    readsLeft = 1 + run % kMostReads;
+                u32 late = 0;
+                rig.task->waitForNextSampleClock(1.0, late, rig.status);
+                rig.board.getLine(tLines::kPFI, 0);  // brings the board to the present
+                const u64 begun = rig.device.getScanCount();
+                const std::vector<i16> scan = rig.readRaw(1);
+                ASSERT_EQ(scan.size(), 2u) << rig.describe();
+                if (round >= kHeldRound + kRoundsToRecover) {
+                    ASSERT_GE(static_cast<u64>(scan[0]) + 1, begun) << round;
+                }
+                rig.takeCode();
+                rig.time.advance(kWork);
+            }
+            rig.board.setReadFault(nullptr);
+            rig.task->stop(rig.status);
+        }
+    }
+}
+
 // It sleeps now and then, in the end until the board's memory has overflown. Its reads have no time to wait.
 TEST(SinglePointLoop, HearsOfEachScanThatItSkips) {
     constexpr u32 kRounds = 200, kUnchecked = 10;

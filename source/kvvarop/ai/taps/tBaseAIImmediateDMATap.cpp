@@ -270,10 +270,6 @@ u32 tBaseAIImmediateDMATap::resolve() {
 
 u32 tBaseAIImmediateDMATap::readScans(u16* destination, u32 scans, u32 timeout, u32 timeUnit,
                                       tStatus2& status) {
-    if (timeout == 0 && settings.newestOnly && engine_.sampleClocks.getSinceNewest() == 1) {
-        timeout = 1;  // the scan of a clock that has come takes only microseconds
-        timeUnit = kMilliseconds;
-    }
     const tReadersTurn turn(*this, timeout, timeUnit, device_, status);
     if (status.code < 0)
         return 0;
@@ -374,7 +370,10 @@ bool tBaseAIImmediateDMATap::takeByPosition(u16* destination, bool& isOnTime, tS
         return ring_.findScan(address);
     };
     const u32 clocks = engine_.sampleClocks.get();
-    const bool isNextNewest = engine_.sampleClocks.getSinceNewest() == 1;
+    const u32 newClocks = ring_.getHeader().newestOnly != 0 ? engine_.sampleClocks.getSinceNewest() : 0;
+    const bool isNextNewest = newClocks == 1;
+    if (newClocks != 0)
+        deadline_.allowForScan(&status.code);
     const u32 filling = findFilling();
     u32 scan = isNextNewest ? oldEnd_ : readPosition_;
     if (ring_.getHeader().newestOnly != 0 && filling != scan &&

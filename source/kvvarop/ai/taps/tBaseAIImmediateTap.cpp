@@ -120,11 +120,8 @@ void tBaseAIImmediateTap::prepareSkipping(tStatus2& status) {
 // ---- Reading
 
 u32 tBaseAIImmediateTap::readScans(u16* destination, u32 scans, u32 timeout, u32 timeUnit, tStatus2& status) {
-    // The scans that a read starts itself take only microseconds, and so does the scan of a clock that has
-    // come.
-    const bool isUnderWay = settings.isDraining && engine_.sampleClocks.getSinceNewest() == 1;
-    if (timeout == 0 && (settings.isPrimed || isUnderWay)) {
-        timeout = settings.isPrimed ? 100 : 1;
+    if (timeout == 0 && settings.isPrimed) {  // the scans that a read starts itself take only microseconds
+        timeout = 100;
         timeUnit = kMilliseconds;
     }
     const tReadersTurn turn(*this, timeout, timeUnit, device_, status);
@@ -168,27 +165,33 @@ u32 tBaseAIImmediateTap::readScans(u16* destination, u32 scans, u32 timeout, u32
     return done;
 }
 
+// Starts the scan of a read. An earlier read that ran out of time has left its own. That is old now, but to
+// start another before it is there would be an overrun.
+bool tBaseAIImmediateTap::startScan(u16* dropped, tStatus2& status) {
+    if (isScanStarted_ && awaitScans(dropped, 1, status) == 0)
+        return false;
+    if (deadline_.isLastLook()) {  // that was for the scan before
+        nSylRLP100::raiseWithDevice(status, kStatusTimeout, device_);
+        return false;
+    }
+    engine_.startNextRecord(hasRecordEnded_, status);
+    isScanStarted_ = status.code >= 0;
+    return true;
+}
+
 // Reads one scan in the way that the settings choose. False when it is not whole.
 bool tBaseAIImmediateTap::readOne(u16*& destination, tStatus2& status) {
-    if (settings.isPrimed) {
-        // An earlier read that ran out of time has left its scan. That is old now, but to start another
-        // before it is there would be an overrun.
-        u16* dropped = destination;
-        if (isScanStarted_ && awaitScans(dropped, 1, status) == 0)
-            return false;
-        if (deadline_.isLastLook()) {  // that was for the scan before
-            nSylRLP100::raiseWithDevice(status, kStatusTimeout, device_);
-            return false;
-        }
-        engine_.startNextRecord(hasRecordEnded_, status);
-        isScanStarted_ = status.code >= 0;
-    }
+    if (settings.isPrimed && !startScan(destination, status))
+        return false;
     const bool isExempt = countedReads_ <= settings.backlogGraceReads;
     if (settings.isCounted && isExempt)
         ++countedReads_;
 
     const u32 clocks = engine_.sampleClocks.get();
-    bool isNextNewest = settings.isDraining && engine_.sampleClocks.getSinceNewest() == 1;
+    const u32 newClocks = settings.isDraining ? engine_.sampleClocks.getSinceNewest() : 0;
+    bool isNextNewest = newClocks == 1;
+    if (newClocks != 0)
+        deadline_.allowForScan(&status.code);
     const u32 scansPassed = std::exchange(scansPassed_, 0);
     const auto reportLate = [&](bool isLate) {
         if (settings.isCounted && !isExempt && isLate)

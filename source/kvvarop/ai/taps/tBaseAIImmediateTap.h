@@ -67,6 +67,7 @@ class tBaseAIImmediateTap final : public tBaseAITap,
     void buildScanTable(nKvDiag100::tStatus2& status);
     void prepareSkipping(nKvDiag100::tStatus2& status);
     void setWaiter(std::unique_ptr<iWaiter> waiter);
+    bool startScan(u16* dropped, nKvDiag100::tStatus2& status);
     bool readOne(u16*& destination, nKvDiag100::tStatus2& status);
     u32 awaitScans(u16*& destination, u32 scans, nKvDiag100::tStatus2& status);
     static constexpr bool kShort = true;
