@@ -125,10 +125,11 @@ void tBaseAIWFNSCPrimitive::pollSampleStart(u64 begin, bool hasMissedClock, tSta
     converter_.acknowledgeSampleStart(status);
     if (status.code < 0)
         return;
-    // After a hold-up, the clock that ends the wait may be the second since the last look that found none. If
-    // the reader has passed over scans in the last moment, that of this clock may be among them.
+    // After a hold-up, the clock that ends the wait may be the second since the last look that found none,
+    // and so may it in any case when the clock is hardly slower than the looks. If the reader has passed over
+    // scans in the last moment, that of this clock may be among them.
     const u64 end = tStopwatch::getNow();
-    const bool isTooFast = end - std::exchange(lastEnd_, end) < kShortestPeriod && !hasMissedClock;
+    const bool isTooFast = end - std::exchange(lastEnd_, end) < kShortestPeriod;
     if (isTooFast || hasPassed || end - lastLook >= kHoldUp)
         engine_.sampleClocks.miss();
     else
