@@ -1,7 +1,6 @@
 #include "kvvarop/ai/tBaseAIWFNSCPrimitive.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "kvchipp/runAtomically.h"
 #include "kvhostp/timebase.h"
@@ -79,7 +78,6 @@ bool tBaseAIWFNSCPrimitive::isChecked() {
 }
 
 void tBaseAIWFNSCPrimitive::waitPolling(tStatus2& status) {
-    const u64 begin = tStopwatch::getNow();
     const bool canBeLate = isChecked();
     const bool hasMissedClock = converter_.isSampleStartPending(status);
     const bool isLate = canBeLate && hasMissedClock;
@@ -88,7 +86,7 @@ void tBaseAIWFNSCPrimitive::waitPolling(tStatus2& status) {
     if (hasMissedClock)
         engine_.sampleClocks.miss();
     if (!isLate || (settings.waitsWhenLate && timeout_ != 0))
-        pollSampleStart(begin, hasMissedClock, status);
+        pollSampleStart(hasMissedClock, status);
     if (isLate)
         reportLate(status);
 }
@@ -96,41 +94,38 @@ void tBaseAIWFNSCPrimitive::waitPolling(tStatus2& status) {
 // The next clock is usually about to come, so the first looks do not ask for the time. What has begun before
 // it is old, and the reader may pass over it now. A scan can arrive late, so it is asked again and again, and
 // when this thread was held up.
-void tBaseAIWFNSCPrimitive::pollSampleStart(u64 begin, bool hasMissedClock, tStatus2& status) {
+void tBaseAIWFNSCPrimitive::pollSampleStart(bool hasMissedClock, tStatus2& status) {
     constexpr u32 kQuickLooks = 5;
-    constexpr u64 kHoldUp = 15, kShortestPeriod = 9;  // microseconds
-    u32 looksToPass = kQuickLooks;
+    constexpr u64 kHoldUp = 15;  // microseconds, longer than two looks take
+    u32 looksToPass = 0, looks = 0;
     bool hasPassed = hasMissedClock && engine_.sampleClocks.passOldScans();
-    u64 lastLook = begin, nextLook = hasMissedClock ? tStopwatch::getNow() : begin;
-    for (u32 looks = 0; !converter_.isSampleStartPending(status) && !isStopRequested_ && status.code >= 0;
-         ++looks) {
+    u64 lastLook = 0, nextLook = 0;
+    for (; !converter_.isSampleStartPending(status) && !isStopRequested_ && status.code >= 0; ++looks) {
         hasPassed = looks >= looksToPass && engine_.sampleClocks.passOldScans();
         if (looks >= looksToPass)
-            looksToPass = 2 * looks;
+            looksToPass = std::max(2 * looks, kQuickLooks);
+        if (looks < kQuickLooks)
+            continue;
         if (looks == kQuickLooks) {
             deadline_.reset();
             deadline_.startIfFinite(&status.code);
-        } else if (looks > kQuickLooks) {
-            if (const i32 failure = engine_.getFailure())
-                raise(status, failure);
-            else if (deadline_.endsLooking(&status.code))
-                raise(status, kStatusTimeout);
+        } else if (const i32 failure = engine_.getFailure()) {
+            raise(status, failure);
+        } else if (deadline_.endsLooking(&status.code)) {
+            raise(status, kStatusTimeout);
         }
         lastLook = nextLook;
-        if (looks >= kQuickLooks)
-            nextLook = deadline_.isRunning() ? deadline_.getLastLook() : tStopwatch::getNow();
-        if (nextLook - lastLook >= kHoldUp)
+        nextLook = deadline_.isRunning() ? deadline_.getLastLook() : tStopwatch::getNow();
+        if (looks > kQuickLooks && nextLook - lastLook >= kHoldUp)
             looksToPass = looks + 1;
     }
     converter_.acknowledgeSampleStart(status);
     if (status.code < 0)
         return;
-    // After a hold-up, the clock that ends the wait may be the second since the last look that found none,
-    // and so may it in any case when the clock is hardly slower than the looks. If the reader has passed over
-    // scans in the last moment, that of this clock may be among them.
-    const u64 end = tStopwatch::getNow();
-    const bool isTooFast = end - std::exchange(lastEnd_, end) < kShortestPeriod;
-    if (isTooFast || hasPassed || end - lastLook >= kHoldUp)
+    // After a hold-up, the clock that ends the wait may be the second since the last look that found none. If
+    // the reader has passed over scans in the last moment, that of this clock may be among them.
+    const bool wasHeldUp = looks > kQuickLooks + 1 && tStopwatch::getNow() - lastLook >= kHoldUp;
+    if (hasPassed || wasHeldUp)
         engine_.sampleClocks.miss();
     else
         engine_.sampleClocks.count();

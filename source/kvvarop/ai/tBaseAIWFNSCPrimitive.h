@@ -38,14 +38,13 @@ class tBaseAIWFNSCPrimitive final : public tBaseAITimingControllerPrimitive::iSa
     bool isChecked();  // whether this wait can be late
     void waitPolling(nKvDiag100::tStatus2& status);
     void waitEvent(nKvDiag100::tStatus2& status);
-    void pollSampleStart(u64 begin, bool hasMissedClock, nKvDiag100::tStatus2& status);
+    void pollSampleStart(bool hasMissedClock, nKvDiag100::tStatus2& status);
     void reportLate(nKvDiag100::tStatus2& status);
 
     tBaseAITimingControllerPrimitive& engine_;
     tBaseAIADC& converter_;
     tDeadline deadline_;
     u32 timeout_ = 10000;
-    u64 lastEnd_ = 0;              // of a polling wait, by the stopwatch
     u32 waitsDone_ = 0;            // up to the first that can be late
     std::atomic<u32> clocks_ = 0;  // seen by the interrupt
     u32 consumedClocks_ = 0;
