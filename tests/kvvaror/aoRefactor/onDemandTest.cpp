@@ -165,6 +165,23 @@ TEST_P(SinglePoint, TheFirstWaitThatMayNotBeLateIsNumber101) {
     }
 }
 
+// The clock came before the wait, and its interrupt comes after the wait has begun.
+TEST_P(SinglePoint, AMissedClockIsToldOnceHoweverLateItsInterrupt) {
+    constexpr u64 kLatency = 100 * kMicrosecond;
+    board->setInterruptLatency(kLatency);
+    task.clockWait.wfnscRecord.exemptWaits = 3;
+    task.clockWait.wfnscRecord.lateIsWarning = 1;
+    prepare(task);
+    EXPECT_EQ(task.start(), 0);
+    for (u32 round = 0; round < 5; ++round)
+        EXPECT_EQ(wait(), 0);
+    const bool isByInterrupt = GetParam() == tClockWaitMode::kByInterrupt;
+    board.time.advance(kMillisecond + kLatency / 2 - (isByInterrupt ? kLatency : 0));
+    EXPECT_EQ(wait(), kWarningClockMissed);
+    EXPECT_EQ(wait(), 0);
+    EXPECT_EQ(task.stop(), 0);
+}
+
 TEST_P(SinglePoint, WithoutAClockAWaitEndsByTimeOrCancelAndItsHandleOutlivesNothing) {
     prepare(task);
     EXPECT_EQ(task.ask(task.kClockWait, tSampleClockWaitSupervisor::kControlWaitWithTimeout, 2),
