@@ -399,7 +399,7 @@ TEST(SinglePointLoop, HearsOfEachScanThatItSkips) {
                     u32 late = 0;
                     rig.task->waitForNextSampleClock(1.0, late, rig.status);
                     rig.takeCode();
-                    const std::vector<i16> scan = rig.readRaw(1, clockWait == kWaitPoll ? 0 : 1000);
+                    const std::vector<i16> scan = rig.readRaw(1, 0);
                     ASSERT_EQ(scan.size(), 2u) << round << rig.describe();
                     const bool isTold = rig.takeCode() == kWarningLate;
                     EXPECT_TRUE(round <= 2 * kUnchecked || isTold == (scan[0] != last + 1)) << round;
