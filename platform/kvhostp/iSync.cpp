@@ -4,7 +4,6 @@
 
 #include "kvhostp/kernel.h"
 #include "kvhostp/tCallTimeout.h"
-#include "kvhostp/threading/tClock.h"
 #include "kvhostp/threading/tRecursiveLock.h"
 
 namespace {

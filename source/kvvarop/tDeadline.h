@@ -14,8 +14,10 @@ class tStopwatch {
     u64 elapsed(u32 unit, i32* code) const;
     bool isRunning() const { return isRunning_; }
 
-    static u64 getNow();                           // of the timebase, in its resolution unit
-    u64 getLastLook() const { return lastLook_; }  // the time when this was last asked or started
+    // The time of the timebase, in its resolution unit, and when this was last asked or started.
+    static u64 getNow();
+    static tTimerTimeUnit getUnit() { return tTimerTimebaseEfficient().getResolutionUnit(); }
+    u64 getLastLook() const { return lastLook_; }
 
   protected:
     void turnBack(u64 time) { start_ += time; }  // no more than has elapsed, in the timebase's unit

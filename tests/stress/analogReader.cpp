@@ -246,8 +246,8 @@ class tAnalogReader final : public tReader {
         return check(next++ < end, "it is none of the scans from ", first, " up to ", end);
     }
 
-    // The FIFO does so behind a reader who is away, or behind DMA that stands still, which else fills its
-    // ring.
+    // Without DMA the FIFO runs over when the reader is away too long. With DMA its ring does, and the FIFO
+    // only when DMA stands still.
     bool mayRunOver(i32 code) const {
         return isByDMA_ && code == kStatusFIFOOverflow
                    ? getHeldUp() >= getDepth() / 2

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "kvchipp/runAtomically.h"
-#include "kvhostp/timebase.h"
 
 namespace nSylP100 {
 
@@ -97,9 +96,11 @@ void tBaseAIWFNSCPrimitive::waitPolling(tStatus2& status) {
 void tBaseAIWFNSCPrimitive::pollSampleStart(bool hasMissedClock, tStatus2& status) {
     constexpr u32 kQuickLooks = 5;
     constexpr u64 kHoldUp = 15;  // microseconds, longer than two looks take
+    const u64 holdUp = std::max<u64>(
+        nSylRLP100::convertTimeUnits(kHoldUp, kMicroseconds, tStopwatch::getUnit(), &status.code), 1);
     u32 looksToPass = 0, looks = 0;
     bool hasPassed = hasMissedClock && engine_.sampleClocks.passOldScans();
-    u64 lastLook = 0, nextLook = 0;
+    u64 lastLook = 0, nextLook = 0;  // each time is asked for just before the look
     for (; !converter_.isSampleStartPending(status) && !isStopRequested_ && status.code >= 0; ++looks) {
         hasPassed = looks >= looksToPass && engine_.sampleClocks.passOldScans();
         if (looks >= looksToPass)
@@ -116,7 +117,7 @@ void tBaseAIWFNSCPrimitive::pollSampleStart(bool hasMissedClock, tStatus2& statu
         }
         lastLook = nextLook;
         nextLook = deadline_.isRunning() ? deadline_.getLastLook() : tStopwatch::getNow();
-        if (looks > kQuickLooks && nextLook - lastLook >= kHoldUp)
+        if (looks > kQuickLooks && nextLook - lastLook >= holdUp)
             looksToPass = looks + 1;
     }
     converter_.acknowledgeSampleStart(status);
@@ -124,7 +125,7 @@ void tBaseAIWFNSCPrimitive::pollSampleStart(bool hasMissedClock, tStatus2& statu
         return;
     // After a hold-up, the clock that ends the wait may be the second since the last look that found none. If
     // the reader has passed over scans in the last moment, that of this clock may be among them.
-    const bool wasHeldUp = looks > kQuickLooks + 1 && tStopwatch::getNow() - lastLook >= kHoldUp;
+    const bool wasHeldUp = looks > kQuickLooks + 1 && tStopwatch::getNow() - lastLook >= holdUp;
     if (hasPassed || wasHeldUp)
         engine_.sampleClocks.miss();
     else
@@ -137,13 +138,10 @@ void tBaseAIWFNSCPrimitive::waitEvent(tStatus2& status) {
     constexpr u32 kLongestSleep = 100;  // milliseconds
     if (waitsDone_ == 0)
         engine_.enableSampleStartInterrupt(status);
-    const auto runAtomically = [&](auto sequence) {
-        nKvChip100::runAtomically(&engine_.getBus(), status, sequence);
-    };
     // A clock whose interrupt is still on its way came before this wait too, and must not end it.
     bool isInterruptLate = false;
     u32 clocks = 0;
-    runAtomically([&] {
+    nKvChip100::runAtomically(&engine_.getBus(), status, [&] {
         isInterruptLate = converter_.isSampleStartPending(status);
         if (isInterruptLate)
             converter_.acknowledgeSampleStart(status);
@@ -157,17 +155,12 @@ void tBaseAIWFNSCPrimitive::waitEvent(tStatus2& status) {
         deadline_.reset();
         deadline_.startIfFinite(&status.code);
         const auto comesWithin = [&](u32 time) { return clockEvent_->wait(time, nullptr) != 0; };
-        const auto hasCome = [&] {
-            bool answer = false;
-            runAtomically([&] { answer = converter_.isSampleStartPending(status) || clocks_ != clocks; });
-            return answer;
-        };
         while (clocks_ == clocks && !isStopRequested_ && status.code >= 0) {
             const u32 left = deadline_.waitTimeout(&status.code);
             if (const i32 failure = engine_.getFailure())
                 raise(status, failure);
             else if (!comesWithin(std::min(left, kLongestSleep)) && left <= kLongestSleep &&
-                     !(hasCome() && comesWithin(kLongestSleep)))
+                     !(hasComeSince(clocks, status) && comesWithin(kLongestSleep)))
                 raise(status, kStatusTimeout);
         }
         if (clocks_ != clocks)
@@ -176,6 +169,15 @@ void tBaseAIWFNSCPrimitive::waitEvent(tStatus2& status) {
     }
     if (isLate)
         reportLate(status);
+}
+
+// Whether there was another clock, also when its interrupt is still on its way.
+bool tBaseAIWFNSCPrimitive::hasComeSince(u32 clocks, tStatus2& status) {
+    bool hasCome = false;
+    nKvChip100::runAtomically(&engine_.getBus(), status, [&] {
+        hasCome = converter_.isSampleStartPending(status) || clocks_ != clocks;
+    });
+    return hasCome;
 }
 
 void tBaseAIWFNSCPrimitive::reportLate(tStatus2& status) {

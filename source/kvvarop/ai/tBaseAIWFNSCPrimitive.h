@@ -39,6 +39,7 @@ class tBaseAIWFNSCPrimitive final : public tBaseAITimingControllerPrimitive::iSa
     void waitPolling(nKvDiag100::tStatus2& status);
     void waitEvent(nKvDiag100::tStatus2& status);
     void pollSampleStart(bool hasMissedClock, nKvDiag100::tStatus2& status);
+    bool hasComeSince(u32 clocks, nKvDiag100::tStatus2& status);
     void reportLate(nKvDiag100::tStatus2& status);
 
     tBaseAITimingControllerPrimitive& engine_;

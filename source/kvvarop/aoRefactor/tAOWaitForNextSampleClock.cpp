@@ -67,7 +67,7 @@ void tAOWaitForNextSampleClock::wait(tStatus2& status) {
 
 // The update counter falls by one with each update. When it has fallen by more since the last wait, an update
 // was missed. An update whose interrupt is still on its way came before this wait and must not end it. When
-// the time is over, the update may have come, and only its interrupt be late.
+// the time is over, the update may have come, and only its interrupt be late or served just now.
 void tAOWaitForNextSampleClock::waitForEvent(tStatus2& status) {
     constexpr u32 kLongestLatency = 100;  // milliseconds
     if (waitCount_ == 1)
