@@ -140,7 +140,6 @@ void tDeadline::allowForScan(i32* code) {
     if (mode_ != tMode::atOnce)
         return;
     setTimeout(1, kMilliseconds, code);
-    startIfFinite(code);
 }
 
 bool tDeadline::isExpired(i32* code) const {
@@ -150,7 +149,9 @@ bool tDeadline::isExpired(i32* code) const {
 bool tDeadline::endsLooking(i32* code) {
     if (mode_ == tMode::atOnce || isLastLook_)
         return true;
-    if (isExpired(code) && !(isLastLook_ = std::exchange(isPutOff_, true)))
+    if (mode_ == tMode::finite && !isRunning())
+        start(code);
+    else if (isExpired(code) && !(isLastLook_ = std::exchange(isPutOff_, true)))
         putOff(code);
     return false;
 }

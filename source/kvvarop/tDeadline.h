@@ -50,7 +50,8 @@ class tTimeLimit : public tStopwatch {
 };
 
 // The time-out of a read or a wait. For each one: setTimeout, reset, startIfFinite, then endsLooking or
-// waitTimeout as it loops.
+// waitTimeout as it loops. Without startIfFinite the time begins with the first endsLooking, so that whoever
+// finds enough at the first look does not ask for the time.
 class tDeadline : public tTimeLimit {
   public:
     static constexpr u32 kNever = 0xFFFFFFFF;

@@ -126,8 +126,7 @@ TEST(Observers, ALateSecondaryStageBringsNothingOfAnEndedRun) {
     struct tConverter final : nSylP100::tBaseAIADC, nSylP100::tBaseAIADC::iObserver {
         tConverter(std::unique_ptr<tSource> source, tStatus2& status)
             : tBaseAIADC(std::move(source), status) {}
-        bool isOverrunPending(tStatus2&) override { return false; }
-        bool isSampleStartPending(tStatus2&) override { return false; }
+        tEvents getEvents(tStatus2&) override { return {}; }
         void acknowledgeSampleStart(tStatus2&) override {}
         u32 notify(tBaseAIADC&, tStatus2&) override { return 1; }
         void deferredNotify(tBaseAIADC&, tStatus2&) override { ++overruns; }

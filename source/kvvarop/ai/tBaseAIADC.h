@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <optional>
 
 #include "kvvarop/tInterruptSource.h"
 #include "kvvarop/tObserverList.h"
@@ -28,9 +29,15 @@ class tBaseAIADC {
     void addObserver(iObserver& observer, nKvDiag100::tStatus2& status) { observers_.add(observer, status); }
     void removeObserver(iObserver& observer) { observers_.remove(observer); }
 
-    virtual bool isOverrunPending(nKvDiag100::tStatus2& status) = 0;
-    // Sample start: a scan has begun.
-    virtual bool isSampleStartPending(nKvDiag100::tStatus2& status) = 0;
+    // What has happened since it was last acknowledged. One access tells all.
+    struct tEvents {
+        bool hasOverrun = false;
+        bool hasSampleStart = false;                 // a scan has begun
+        std::optional<bool> hasFIFOOverflowed = {};  // where the same register tells it
+    };
+    virtual tEvents getEvents(nKvDiag100::tStatus2& status) = 0;
+    bool isOverrunPending(nKvDiag100::tStatus2& status) { return getEvents(status).hasOverrun; }
+    bool isSampleStartPending(nKvDiag100::tStatus2& status) { return getEvents(status).hasSampleStart; }
     virtual void acknowledgeSampleStart(nKvDiag100::tStatus2& status) = 0;
 
   protected:

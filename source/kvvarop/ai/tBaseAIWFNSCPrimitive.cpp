@@ -77,6 +77,7 @@ bool tBaseAIWFNSCPrimitive::isChecked() {
 }
 
 void tBaseAIWFNSCPrimitive::waitPolling(tStatus2& status) {
+    const u64 begin = tStopwatch::getNow();
     const bool canBeLate = isChecked();
     const bool hasMissedClock = converter_.isSampleStartPending(status);
     const bool isLate = canBeLate && hasMissedClock;
@@ -84,49 +85,41 @@ void tBaseAIWFNSCPrimitive::waitPolling(tStatus2& status) {
         converter_.acknowledgeSampleStart(status);
     if (hasMissedClock)
         engine_.sampleClocks.miss();
+    const bool mayHaveOldScans = hasMissedClock || !canBeLate;  // the acknowledge can have hidden a clock
     if (!isLate || (settings.waitsWhenLate && timeout_ != 0))
-        pollSampleStart(hasMissedClock, status);
+        pollSampleStart(begin, mayHaveOldScans, status);
     if (isLate)
         reportLate(status);
 }
 
-// The next clock is usually about to come, so the first looks do not ask for the time. What has begun before
-// it is old, and the reader may pass over it now. A scan can arrive late, so it is asked again and again, and
-// when this thread was held up.
-void tBaseAIWFNSCPrimitive::pollSampleStart(bool hasMissedClock, tStatus2& status) {
+// Goes on from a first look that came after `begin`. What has begun before the next clock is old, and the
+// reader may pass over it now. A scan can arrive late, so it is asked again and again. But the clock is
+// usually about to come, so the first looks follow each other quickly.
+void tBaseAIWFNSCPrimitive::pollSampleStart(u64 begin, bool mayHaveOldScans, tStatus2& status) {
     constexpr u32 kQuickLooks = 5;
-    constexpr u64 kHoldUp = 15;  // microseconds, longer than two looks take
-    const u64 holdUp = std::max<u64>(
-        nSylRLP100::convertTimeUnits(kHoldUp, kMicroseconds, tStopwatch::getUnit(), &status.code), 1);
-    u32 looksToPass = 0, looks = 0;
-    bool hasPassed = hasMissedClock && engine_.sampleClocks.passOldScans();
-    u64 lastLook = 0, nextLook = 0;  // each time is asked for just before the look
-    for (; !converter_.isSampleStartPending(status) && !isStopRequested_ && status.code >= 0; ++looks) {
-        hasPassed = looks >= looksToPass && engine_.sampleClocks.passOldScans();
-        if (looks >= looksToPass)
-            looksToPass = std::max(2 * looks, kQuickLooks);
-        if (looks < kQuickLooks)
-            continue;
-        if (looks == kQuickLooks) {
-            deadline_.reset();
-            deadline_.startIfFinite(&status.code);
-        } else if (const i32 failure = engine_.getFailure()) {
+    constexpr u64 kHoldUp = 15;              // microseconds, longer than two looks take
+    u64 lastLook = begin, nextLook = begin;  // each time is asked for just before the look
+    bool hasPassed = false;
+    deadline_.reset();
+    for (u32 looks = 0; !isStopRequested_ && status.code >= 0; ++looks) {
+        const bool isQuick = looks < kQuickLooks;
+        hasPassed = (!isQuick || (looks == 0 && mayHaveOldScans)) && engine_.sampleClocks.passOldScans();
+        if (const i32 failure = engine_.getFailure())
             raise(status, failure);
-        } else if (deadline_.endsLooking(&status.code)) {
+        else if (!isQuick && deadline_.endsLooking(&status.code))
             raise(status, kStatusTimeout);
-        }
         lastLook = nextLook;
         nextLook = deadline_.isRunning() ? deadline_.getLastLook() : tStopwatch::getNow();
-        if (looks > kQuickLooks && nextLook - lastLook >= holdUp)
-            looksToPass = looks + 1;
+        if (converter_.isSampleStartPending(status))
+            break;
     }
     converter_.acknowledgeSampleStart(status);
     if (status.code < 0)
         return;
     // After a hold-up, the clock that ends the wait may be the second since the last look that found none. If
     // the reader has passed over scans in the last moment, that of this clock may be among them.
-    const bool wasHeldUp = looks > kQuickLooks + 1 && tStopwatch::getNow() - lastLook >= holdUp;
-    if (hasPassed || wasHeldUp)
+    const u64 holdUp = nSylRLP100::convertTimeUnits(kHoldUp, kMicroseconds, tStopwatch::getUnit(), nullptr);
+    if (hasPassed || tStopwatch::getNow() - lastLook >= std::max<u64>(holdUp, 1))
         engine_.sampleClocks.miss();
     else
         engine_.sampleClocks.count();

@@ -86,10 +86,9 @@ TEST_P(SampleClockWait, AClockWhoseInterruptIsLateCameBeforeTheWait) {
 TEST_P(SampleClockWait, AnInterruptAtTheLastMomentIsNoTimeout) {
     struct tConverter final : tBaseAIADC {
         explicit tConverter(tStatus2& status) : tBaseAIADC(nullptr, status) {}
-        bool isOverrunPending(tStatus2&) override { return false; }
-        bool isSampleStartPending(tStatus2&) override {
+        tEvents getEvents(tStatus2&) override {
             serveInterrupt();
-            return false;
+            return {};
         }
         void acknowledgeSampleStart(tStatus2&) override {}
         std::function<void()> serveInterrupt;

@@ -60,12 +60,11 @@ struct tHandSources {
 class tFakeConverter final : public tBaseAIADC {
   public:
     tFakeConverter(tHandSources& sources, tStatus2& status) : tBaseAIADC(sources.overrun.connect(), status) {}
-    bool isOverrunPending(tStatus2&) override {
+    tEvents getEvents(tStatus2&) override {
         if (const auto event = std::exchange(nextLook, {}))
             event();
-        return hasOverrun;
+        return {.hasOverrun = hasOverrun};
     }
-    bool isSampleStartPending(tStatus2&) override { return false; }
     void acknowledgeSampleStart(tStatus2&) override {}
 
     bool hasOverrun = false;

@@ -301,14 +301,16 @@ TEST(SinglePointLoop, KeepsStepWithAFastClock) {
         i32 mechanism, clockWait;
         f64 period;  // microseconds
         u64 work;    // in each round
+        bool waitsFirst = false;
     } const cases[] = {
         {"R773", kDMA, kWaitPoll, 15, 0},
         {"R773", kDMA, kWaitPoll, 96, 82 * kMicrosecond},
         {"R773", kProgrammedIO, kWaitPoll, 100, 82 * kMicrosecond},
         {"R773", kProgrammedIO, kWaitBlocking, 102, 82 * kMicrosecond},
+        {"R773", kProgrammedIO, kWaitBlocking, 102, 82 * kMicrosecond, true},
         {"R784", kProgrammedIO, kWaitPoll, 98, 82 * kMicrosecond},
     };
-    for (const auto& [model, mechanism, clockWait, period, work] : cases) {
+    for (const auto& [model, mechanism, clockWait, period, work, waitsFirst] : cases) {
         SCOPED_TRACE(testing::Message()
                      << model << " " << mechanism << " " << clockWait << " " << period << " us");
         tInputRig rig(model, 2);
@@ -318,6 +320,11 @@ TEST(SinglePointLoop, KeepsStepWithAFastClock) {
         rig.set(kNextSampleClockWaitMode, clockWait);
         rig.set(kLatenessIsWarning, 1);
         rig.device.restartInputs();
+        u32 late = 0;
+        if (waitsFirst) {
+            rig.task->start(rig.status);
+            rig.task->waitForNextSampleClock(1.0, late, rig.status);
+        }
         for (u32 round = 0; round < kRounds; ++round) {
             const u64 begun = rig.device.getScanCount();
             const std::vector<i16> scan = rig.readRaw(1);
@@ -326,7 +333,6 @@ TEST(SinglePointLoop, KeepsStepWithAFastClock) {
             rig.time.advance(work);
             if (round == kSleepyRound)
                 tThreadUtility::sleep(1);
-            u32 late = 0;
             rig.task->waitForNextSampleClock(1.0, late, rig.status);
             const bool mayBeLate = round >= kSleepyRound && round <= kSleepyRound + kRoundsToRecover;
             const i32 code = rig.takeCode();
@@ -338,7 +344,7 @@ TEST(SinglePointLoop, KeepsStepWithAFastClock) {
 
 // It loses the processor once, in the middle of a round, for about a period.
 TEST(SinglePointLoop, IsNotAScanBehindAfterAHoldUp) {
-    constexpr u32 kRounds = 180, kHeldRound = 150, kRoundsToRecover = 10, kMostReads = 14;
+    constexpr u32 kRounds = 180, kHeldRound = 150, kMostReads = 14;
     constexpr u64 kPeriod = 50 * kMicrosecond, kWork = 39 * kMicrosecond;
     for (const char* const model : {"R773", "R784"}) {
         for (u32 run = 0; run < 5 * kMostReads; ++run) {
@@ -366,15 +372,50 @@ TEST(SinglePointLoop, IsNotAScanBehindAfterAHoldUp) {
                 const u64 begun = rig.device.getScanCount();
                 const std::vector<i16> scan = rig.readRaw(1);
                 ASSERT_EQ(scan.size(), 2u) << rig.describe();
-                if (round >= kHeldRound + kRoundsToRecover) {
-                    ASSERT_GE(static_cast<u64>(scan[0]) + 1, begun) << round;
-                }
+                ASSERT_GE(static_cast<u64>(scan[0]) + 1, begun) << round;
                 rig.takeCode();
                 rig.time.advance(kWork);
             }
             rig.board.setReadFault(nullptr);
             rig.task->stop(rig.status);
         }
+    }
+}
+
+// The first waits acknowledge the last clock before they look for the next. One may come just before that.
+TEST(SinglePointLoop, IsNotAScanBehindAfterAHiddenClock) {
+    constexpr u32 kRounds = 60, kHiddenRound = 20, kRoundsToRecover = 10;
+    constexpr u64 kPeriod = 4800;
+    for (const char* const model : {"R773", "R784"}) {
+        tInputRig rig(model, 2, 20);
+        rig.setClock(f64{kSecond} / kPeriod);
+        rig.set(kSampleMode, kHardwareTimedSinglePoint);
+        rig.set(kAITransferMechanism, kDMA);
+        rig.set(kNextSampleClockWaitMode, kWaitPoll);
+        rig.device.restartInputs();
+        u64 lastClock = 0;
+        rig.board.setInput(1, [&](u64 time) { return lastClock = time, 0.0; });
+        bool hidesClock = false;
+        rig.board.setReadFault([&](const auto& read) {
+            if (std::exchange(hidesClock, false))
+                rig.time.set(lastClock + kPeriod + 10);
+            return read.value;
+        });
+        rig.task->start(rig.status);
+        for (u32 round = 0; round < kRounds; ++round) {
+            hidesClock = round == kHiddenRound;
+            u32 late = 0;
+            rig.task->waitForNextSampleClock(1.0, late, rig.status);
+            rig.board.getLine(tLines::kPFI, 0);  // brings the board to the present
+            const u64 begun = rig.device.getScanCount();
+            const std::vector<i16> scan = rig.readRaw(1);
+            ASSERT_EQ(scan.size(), 2u) << rig.describe();
+            if (round >= kHiddenRound + kRoundsToRecover) {
+                EXPECT_GE(static_cast<u64>(scan[0]) + 1, begun) << model << " " << round;
+            }
+        }
+        rig.board.setReadFault(nullptr);
+        rig.task->stop(rig.status);
     }
 }
 

@@ -11,11 +11,12 @@ class tAIADC final : public tBaseAIADC {
     tAIADC(nKvQrt200::tInterruptDispatcher& dispatcher, nKvDiag100::tStatus2& status)
         : tBaseAIADC(sourceOf(dispatcher, nKvQrt200::kAIOverrun), status), dispatcher_(dispatcher) {}
 
-    bool isOverrunPending(nKvDiag100::tStatus2& status) override {
-        return dispatcher_.isAsserted(nKvQrt200::kAIOverrun, status);
-    }
-    bool isSampleStartPending(nKvDiag100::tStatus2& status) override {
-        return dispatcher_.isAsserted(nKvQrt200::kAIScanStart, status);
+    tEvents getEvents(nKvDiag100::tStatus2& status) override {
+        if (status.code < 0)
+            return {};
+        const u32 word = dispatcher_.getMap().readRegister(nKvQrt200::kAIStatus, &status);
+        return {nKvQrt200::kHasAIOverrun.extract(word) != 0, nKvQrt200::kHasScanStarted.extract(word) != 0,
+                nKvQrt200::kHasAIOverflowed.extract(word) != 0};
     }
     void acknowledgeSampleStart(nKvDiag100::tStatus2& status) override {
         dispatcher_.acknowledge(nKvQrt200::kAIScanStart, status);

@@ -300,11 +300,14 @@ u32 tBaseAIImmediateDMATap::readScans(u16* destination, u32 scans, u32 timeout, 
 
 bool tBaseAIImmediateDMATap::readScan(u16* destination, bool isExempt, tStatus2& status) {
     bool isOnTime = isExempt;
+    std::optional<tLossWatch::tLoss> loss;  // empty: nobody has looked since the scan came
     if (!(port_.usesMarkers ? takeByMarkers(destination, isOnTime, status)
-                            : takeByPosition(destination, isOnTime, status)))
+                            : takeByPosition(destination, isOnTime, loss, status)))
         return false;
-    if (const i32 loss = watch_.look().code) {
-        raise(status, loss);
+    if (!loss)
+        loss = watch_.look();
+    if (loss->code != 0) {
+        raise(status, loss->code);
         return false;
     }
     if (!isOnTime)
@@ -363,7 +366,8 @@ bool tBaseAIImmediateDMATap::passOldScans() {
     return hasPassed;
 }
 
-bool tBaseAIImmediateDMATap::takeByPosition(u16* destination, bool& isOnTime, tStatus2& status) {
+bool tBaseAIImmediateDMATap::takeByPosition(u16* destination, bool& isOnTime,
+                                            std::optional<tLossWatch::tLoss>& loss, tStatus2& status) {
     u32 address = 0;  // where the next sample will stand
     const auto findFilling = [&] {
         address = map_->readRegister(kMemoryAddress, &status);
@@ -376,8 +380,11 @@ bool tBaseAIImmediateDMATap::takeByPosition(u16* destination, bool& isOnTime, tS
         deadline_.allowForScan(&status.code);
     const u32 filling = findFilling();
     u32 scan = isNextNewest ? oldEnd_ : readPosition_;
-    if (ring_.getHeader().newestOnly != 0 && filling != scan &&
-        !(isNextNewest && filling == ring_.getNext(scan) && !converter_.isSampleStartPending(status))) {
+    if (isNextNewest && filling == ring_.getNext(scan))
+        loss = watch_.look();
+    const bool isNewest = filling == scan || (loss && !loss->hasScanBegun);
+    if (ring_.getHeader().newestOnly != 0 && !isNewest) {
+        loss.reset();
         scan = ring_.getPrevious(findNewestFilling(filling, findFilling, status));
         engine_.sampleClocks.setNewestKnown(clocks);
     } else if (isNextNewest) {

@@ -79,7 +79,8 @@ class tBaseAIImmediateDMATap final : public tBaseAIRunTap,
     bool readScan(u16* destination, bool isExempt, nKvDiag100::tStatus2& status);
     template <class FindFilling>
     u32 findNewestFilling(u32 filling, FindFilling findFilling, nKvDiag100::tStatus2& status);
-    bool takeByPosition(u16* destination, bool& isOnTime, nKvDiag100::tStatus2& status);
+    bool takeByPosition(u16* destination, bool& isOnTime, std::optional<tLossWatch::tLoss>& loss,
+                        nKvDiag100::tStatus2& status);
     bool hasWholeRecord(nKvDiag100::tStatus2& status);
     u32 getRecordLength() const;  // scans
     bool takeByMarkers(u16* destination, bool& isOnTime, nKvDiag100::tStatus2& status);

@@ -219,7 +219,7 @@ bool tBaseAIImmediateTap::readOne(u16*& destination, tStatus2& status) {
             nSylRLP100::raiseWithDevice(status, kStatusOverwritten, device_);
         isMoreWaiting =
             (settings.isDraining || settings.isCounted) && status.code >= 0 && !isCancelled_ && left_ != 0;
-        if (isNextNewest && isWhole && (isMoreWaiting || converter_.isSampleStartPending(status))) {
+        if (isNextNewest && isWhole && (isMoreWaiting || hasNextBegun_)) {
             isNextNewest = false;  // it was not, and another may be under way
             path_.awaitPresentScan();
             isMoreWaiting = !fifo_.isEmpty(status);
@@ -368,6 +368,7 @@ u32 tBaseAIImmediateTap::takeSamples(u16* destination, u32 wanted, tStatus2& sta
 
     left_ = taken == wanted && !fifo_.isEmpty(status) ? fifo_.countReady(status) : 0;
     tLossWatch::tLoss loss = watch_.look();
+    hasNextBegun_ = loss.hasScanBegun;
     if (loss.code == 0) {
         leftAtLook_ = left_;
         takenSinceLook_ = 0;

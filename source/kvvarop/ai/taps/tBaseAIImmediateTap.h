@@ -117,6 +117,7 @@ class tBaseAIImmediateTap final : public tBaseAITap,
     u64 samplesTaken_ = 0;
     u32 looksInVain_ = 0;         // since the last scan
     u32 left_ = 0;                // samples surely in the FIFO after the last were taken
+    bool hasNextBegun_ = false;   // a scan had begun by then, since the sample start was last acknowledged
     u32 leftAtLook_ = 0;          // samples surely in the FIFO at the last look that found no loss
     u32 takenSinceLook_ = 0;      // samples taken since that look
     bool isNextInDoubt_ = false;  // fetching the last samples of a record may have lost one of the next

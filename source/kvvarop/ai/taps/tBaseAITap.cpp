@@ -57,11 +57,11 @@ void tBaseAITap::stepDown(u32 state, tStatus2& status) {
 tBaseAITap::tReadersTurn::tReadersTurn(tBaseAITap& tap, u32 timeout, u32 timeUnit,
                                        const nKvBroker100::tGUID& device, tStatus2& status) {
     deadline_.setTimeout(timeout, timeUnit, &status.code);
-    deadline_.startIfFinite(&status.code);
     if (status.code < 0)
         return;
     reading_.emplace(tap.reading_, [this] {
         constexpr u64 kMillisecond = 1'000'000;
+        deadline_.startIfFinite(nullptr);
         const u32 left = deadline_.waitTimeout(nullptr);
         return left == tDeadline::kNever ? tPlatformClock::kNever
                                          : tPlatformClock::now() + left * kMillisecond;

@@ -6,17 +6,23 @@ namespace nSylP100 {
 // loss that leaves the latch meanwhile is found in the note.
 tLossWatch::tLoss tLossWatch::look() const {
     nKvDiag100::tStatus2 dropped;
-    const bool hasOverflowed = fifo_.isStatusBitSet(dropped) || isOverflowNoted_;
-    const bool hasOverrun = converter_.isOverrunPending(dropped) || isOverrunNoted_;
+    const auto events = converter_.getEvents(dropped);
+    const bool isOverflowPending =
+        events.hasFIFOOverflowed ? *events.hasFIFOOverflowed : fifo_.isStatusBitSet(dropped);
+    const bool hasOverflowed = isOverflowPending || isOverflowNoted_;
+    const bool hasOverrun = events.hasOverrun || isOverrunNoted_;
     if (hasOverflowed || hasOverrun)
         fifo_.isHalfFull(dropped);  // a board that has gone claims every loss, but its FIFO does not answer
-    if (dropped.code < 0)
-        return {dropped.code, 0};
-    if (hasOverrun)  // the gap can lie anywhere
-        return {kStatusConverterOverrun, 0};
-    if (hasOverflowed)  // the gap lies behind a full FIFO, which may lack a half of its first word
-        return {kStatusFIFOOverflow, fifo_.getLeastAtOverflow()};
-    return {};
+    tLoss loss{.hasScanBegun = events.hasSampleStart};
+    if (dropped.code < 0) {
+        loss.code = dropped.code;
+    } else if (hasOverrun) {  // the gap can lie anywhere
+        loss.code = kStatusConverterOverrun;
+    } else if (hasOverflowed) {  // the gap lies behind a full FIFO, which may lack a half of its first word
+        loss.code = kStatusFIFOOverflow;
+        loss.margin = fifo_.getLeastAtOverflow();
+    }
+    return loss;
 }
 
 }  // namespace nSylP100

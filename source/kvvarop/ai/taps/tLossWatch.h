@@ -16,6 +16,8 @@ class tLossWatch {
         // Of the samples that leave the FIFO after the last look without a loss, at least this many came
         // before the gap.
         u32 margin = 0;
+        // The same look tells whether a scan has begun since the sample start was last acknowledged.
+        bool hasScanBegun = false;
 
         u32 getMarginAfter(u32 taken) const { return margin - std::min(margin, taken); }
     };

@@ -11,21 +11,18 @@ class tTarselSylvarAI_ADC final : public tBaseAIADC {
                         nKvDiag100::tStatus2& status)
         : tBaseAIADC(sourceOf(dispatcher, nSylRLP100::kConverterOverrunSource), status), map_(map) {}
 
-    bool isOverrunPending(nKvDiag100::tStatus2& status) override {
-        return isSet(nSylRLP100::nTarsel::kConverterOverrun, status);
-    }
-    bool isSampleStartPending(nKvDiag100::tStatus2& status) override {
-        return isSet(nSylRLP100::nTarsel::kSampleStart, status);
+    tEvents getEvents(nKvDiag100::tStatus2& status) override {
+        if (status.code < 0)
+            return {};
+        const u32 word = map_.readRegister(nSylRLP100::nTarsel::kGroupAStatus, &status);
+        return {nSylRLP100::nTarsel::kConverterOverrun.extract(word) != 0,
+                nSylRLP100::nTarsel::kSampleStart.extract(word) != 0};
     }
     void acknowledgeSampleStart(nKvDiag100::tStatus2& status) override {
         map_.writeField(nSylRLP100::nTarsel::kAcknowledgeSampleStart, 1, &status);
     }
 
   private:
-    bool isSet(nSylRLP100::nTarsel::tField field, nKvDiag100::tStatus2& status) {
-        return status.code >= 0 && map_.readField(field, &status) != 0;
-    }
-
     nSylRLP100::nTarsel::tTarsel& map_;
 };
 
