@@ -54,10 +54,13 @@ class tDMAPace {
     bool hasTurn(u32 channel, tPause pause) {
         u64& turn = turns_[channel];
         if (turn == kNotAsked) {
-            const bool isOut = !time_.chance.isExact(&tImperfections::outage) && time_.chance.isOneIn(100);
+            const bool isOut = !time_.chance.isExact(&tImperfections::outage) && time_.now >= nextOutage_ &&
+                               time_.chance.isOneIn(100);
             if (isOut)
                 pause = &tImperfections::outage;
             turn = pause != nullptr ? time_.drawEnd(pause) : time_.now;
+            if (isOut)
+                nextOutage_ = turn + (turn - time_.now);
             expect(turn);
         }
         return turn <= time_.now;
@@ -69,6 +72,7 @@ class tDMAPace {
 
     const tBoardTime& time_;
     std::array<u64, 16> turns_;  // by channel
+    u64 nextOutage_ = 0;         // not before: after one, the channels have as long to catch up
     u64 next_ = tPlatformClock::kNever;
 };
 

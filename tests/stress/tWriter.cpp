@@ -96,7 +96,8 @@ bool tWriter::startFilled() {
     mayHaveCommitted_ = mayBeCancelled();
     const bool isDry =
         code == kStatusFIFOUnderflow || code == kStatusNoSamplesToGenerate || code == kStatusSamplesRefused;
-    return !(isDry && mayFail(code)) && expect("start", code);
+    const bool mayBeDropped = scene_.isUpset;  // a reset since the write drops the samples
+    return !(isDry && (mayBeDropped || mayFail(code))) && expect("start", code);
 }
 
 i32 tWriter::write(u32 samples, u32 timeout) {
