@@ -107,9 +107,11 @@ u64 tTimeLimit::remaining(u32 unit, i32* code) const {
 }
 
 void tTimeLimit::putOff(i32* code) {
+    constexpr u64 kForScan = 100;  // microseconds
     const u64 passed = elapsed(limitUnit_, code);
-    if (passed > limit_)
-        turnBack(passed - limit_ + std::min(passed - limit_, limit_));
+    const u64 least = nSylRLP100::convertTimeUnits(kForScan, kMicroseconds, limitUnit_, code);
+    if (passed >= limit_)
+        turnBack(passed - limit_ + std::min(std::max(passed - limit_, least), limit_));
 }
 
 // ---- The time-out

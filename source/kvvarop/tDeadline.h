@@ -40,8 +40,8 @@ class tTimeLimit : public tStopwatch {
     u64 remaining(u32 unit, i32* code) const;
 
   protected:
-    // From a limit that was reached some time ago to one that is as far ahead, and at most as far as at
-    // first.
+    // From a limit that was reached some time ago to one that is as far ahead, at least far enough for a scan
+    // and at most as far as at first.
     void putOff(i32* code);
 
   private:

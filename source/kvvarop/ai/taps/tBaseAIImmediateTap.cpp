@@ -151,9 +151,9 @@ u32 tBaseAIImmediateTap::readScans(u16* destination, u32 scans, u32 timeout, u32
             ++done;
             if (endsCancelled(done < scans, status))
                 break;
-            // Scans that are there at the first look do not ask for the time.
+            // Scans that are there at the first look hardly ever ask for the time, and a single one never.
             constexpr u32 kScansBetweenLooks = 16;
-            if (settings.isPrimed && done < scans && done % kScansBetweenLooks == 0 &&
+            if (settings.isPrimed && done < scans && done % kScansBetweenLooks == 1 &&
                 deadline_.endsLooking(&status.code)) {
                 nSylRLP100::raiseWithDevice(status, kStatusTimeout, device_);
                 break;
