@@ -82,6 +82,22 @@ TEST(Deadline, GivesAThreadThatWasHeldUpItsTimeAndALastLook) {
     }
 }
 
+TEST(Deadline, LeavesTimeForAScanAfterAHoldUpAsLongAsItself) {
+    tVirtualTime time(0);
+    i32 code = 0;
+    tDeadline deadline;
+    deadline.setTimeout(1, kMilliseconds, &code);
+    EXPECT_FALSE(deadline.endsLooking(&code)) << "the time begins here";
+    time.advance(kMillisecond + kMicrosecond);
+    for (u32 look = 0; look < 50; ++look) {
+        EXPECT_FALSE(deadline.endsLooking(&code)) << look;
+        time.advance(2 * kMicrosecond);
+    }
+    time.advance(kMicrosecond);
+    EXPECT_FALSE(deadline.endsLooking(&code)) << "the last look";
+    EXPECT_TRUE(deadline.endsLooking(&code));
+}
+
 TEST(Deadline, ReportsMisuseAndAClockThatGoesBack) {
     tVirtualTime time(0);
     time.advance(100 * kMillisecond);

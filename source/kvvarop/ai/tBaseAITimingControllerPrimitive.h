@@ -116,6 +116,11 @@ class tBaseAITimingControllerPrimitive {
     bool hasWholeRecord() const { return hasRecordEnded_ && !wasCutOff_; }  // not ended by the task
     bool isRecordEndPending() { return recordEnd_.isAsserted(); }           // its interrupt is on its way
     u32 getLag() const { return lag_; }                                     // scans
+    // Two scans begin at least so many nanoseconds apart. Nobody knows the period of a clock from outside.
+    u64 getLeastPeriod() const {
+        constexpr u64 kTick = 50, kOfOtherClocks = 15'000;
+        return settings_.scanStart.source == kAIOwnSource ? kTick * settings_.siLoadB : kOfOtherClocks;
+    }
 
     const tSettings& getSettings() const { return settings_; }
 

@@ -97,7 +97,6 @@ void tBaseAIWFNSCPrimitive::waitPolling(tStatus2& status) {
 // usually about to come, so the first looks follow each other quickly.
 void tBaseAIWFNSCPrimitive::pollSampleStart(u64 begin, bool mayHaveOldScans, tStatus2& status) {
     constexpr u32 kQuickLooks = 5;
-    constexpr u64 kHoldUp = 15;              // microseconds, longer than two looks take
     u64 lastLook = begin, nextLook = begin;  // each time is asked for just before the look
     bool hasPassed = false;
     deadline_.reset();
@@ -118,8 +117,9 @@ void tBaseAIWFNSCPrimitive::pollSampleStart(u64 begin, bool mayHaveOldScans, tSt
         return;
     // After a hold-up, the clock that ends the wait may be the second since the last look that found none. If
     // the reader has passed over scans in the last moment, that of this clock may be among them.
-    const u64 holdUp = nSylRLP100::convertTimeUnits(kHoldUp, kMicroseconds, tStopwatch::getUnit(), nullptr);
-    if (hasPassed || tStopwatch::getNow() - lastLook >= std::max<u64>(holdUp, 1))
+    const u64 period =
+        nSylRLP100::convertTimeUnits(engine_.getLeastPeriod(), kNanoseconds, tStopwatch::getUnit(), nullptr);
+    if (hasPassed || tStopwatch::getNow() - lastLook >= std::max<u64>(period, 1))
         engine_.sampleClocks.miss();
     else
         engine_.sampleClocks.count();
@@ -131,16 +131,8 @@ void tBaseAIWFNSCPrimitive::waitEvent(tStatus2& status) {
     constexpr u32 kLongestSleep = 100;  // milliseconds
     if (waitsDone_ == 0)
         engine_.enableSampleStartInterrupt(status);
-    // A clock whose interrupt is still on its way came before this wait too, and must not end it.
-    bool isInterruptLate = false;
-    u32 clocks = 0;
-    nKvChip100::runAtomically(&engine_.getBus(), status, [&] {
-        isInterruptLate = converter_.isSampleStartPending(status);
-        if (isInterruptLate)
-            converter_.acknowledgeSampleStart(status);
-        clocks = clocks_;
-    });
-    const bool isLate = isChecked() && (isInterruptLate || consumedClocks_ != clocks);
+    const u32 clocks = clocks_;
+    const bool isLate = isChecked() && consumedClocks_ != clocks;
     consumedClocks_ = clocks;
     if (!isLate || settings.waitsWhenLate) {
         if (isLate)

@@ -66,14 +66,12 @@ void tAOWaitForNextSampleClock::wait(tStatus2& status) {
 }
 
 // The update counter falls by one with each update. When it has fallen by more since the last wait, an update
-// was missed. An update whose interrupt is still on its way came before this wait and must not end it. When
-// the time is over, the update may have come, and only its interrupt be late or served just now.
+// was missed. When the time is over, the update may have come, and only its interrupt be late or served just
+// now.
 void tAOWaitForNextSampleClock::waitForEvent(tStatus2& status) {
     constexpr u32 kLongestLatency = 100;  // milliseconds
     if (waitCount_ == 1)
         timing_->enableUpdateInterrupt(status);
-    if (timing_->isUpdatePending(status))
-        timing_->acknowledgeUpdate(status);
     event_->reset(nullptr);  // may clear the signal of a cancel, so its flag is read afterwards
     const auto comesWithin = [&](u32 time) { return event_->wait(time, nullptr) != 0; };
     checkOutcome(status.code >= 0 && !isCancelled_ &&

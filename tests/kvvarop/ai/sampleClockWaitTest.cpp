@@ -71,15 +71,15 @@ TEST_P(SampleClockWait, EndsWithoutAClock) {
     EXPECT_EQ(takeCode(), 0);
 }
 
-TEST_P(SampleClockWait, AClockWhoseInterruptIsLateCameBeforeTheWait) {
-    constexpr u64 kLatency = 100;
-    board->setInterruptLatency(kLatency * 1000);
-    for (u32 clock = 0; clock < 5; ++clock)
-        time();
-    const u64 wayOfInterrupt = GetParam() ? 0 : kLatency;
-    tTimerTimeWasterSleep{}.sleep(1050 - wayOfInterrupt);
-    EXPECT_NEAR(time(), 950 + wayOfInterrupt, 20);
-    EXPECT_EQ(takeCode(), kStatusClockMissed);
+// Each round but the first begins before the interrupt of a clock that has come already.
+TEST_P(SampleClockWait, KeepsStepHoweverLateTheInterruptsAre) {
+    board->setInterruptLatency(500'000);
+    time();
+    for (u32 clock = 0; clock < 8; ++clock) {
+        tTimerTimeWasterSleep{}.sleep(900);
+        EXPECT_NEAR(time(), 100, 20);
+        EXPECT_EQ(takeCode(), 0);
+    }
 }
 
 // The interrupt is served when the time is over, just before the wait looks whether it is on its way.

@@ -165,20 +165,19 @@ TEST_P(SinglePoint, TheFirstWaitThatMayNotBeLateIsNumber101) {
     }
 }
 
-// The clock came before the wait, and its interrupt comes after the wait has begun.
-TEST_P(SinglePoint, AMissedClockIsToldOnceHoweverLateItsInterrupt) {
-    constexpr u64 kLatency = 100 * kMicrosecond;
-    board->setInterruptLatency(kLatency);
+// Each round but the first begins before the interrupt of a clock that has come already.
+TEST_P(SinglePoint, KeepsStepHoweverLateTheInterruptsAre) {
+    board->setInterruptLatency(500 * kMicrosecond);
     task.clockWait.wfnscRecord.exemptWaits = 3;
-    task.clockWait.wfnscRecord.lateIsWarning = 1;
     prepare(task);
     EXPECT_EQ(task.start(), 0);
-    for (u32 round = 0; round < 5; ++round)
-        EXPECT_EQ(wait(), 0);
-    const bool isByInterrupt = GetParam() == tClockWaitMode::kByInterrupt;
-    board.time.advance(kMillisecond + kLatency / 2 - (isByInterrupt ? kLatency : 0));
-    EXPECT_EQ(wait(), kWarningClockMissed);
     EXPECT_EQ(wait(), 0);
+    const u64 begin = tPlatformClock::now();
+    for (u32 round = 0; round < 10; ++round) {
+        board.time.advance(900 * kMicrosecond);
+        EXPECT_EQ(wait(), 0) << round;
+    }
+    EXPECT_NEAR(tPlatformClock::now() - begin, 10 * kMillisecond, 50 * kMicrosecond);
     EXPECT_EQ(task.stop(), 0);
 }
 

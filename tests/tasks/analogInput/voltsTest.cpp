@@ -293,7 +293,7 @@ TEST(SinglePointLoop, IsBackInStepAfterItWasLate) {
     }
 }
 
-// These loops have less time to spare than a search for the newest scan takes. Each access takes 1 us.
+// These loops have less time to spare than a search for the newest scan takes.
 TEST(SinglePointLoop, KeepsStepWithAFastClock) {
     constexpr u32 kRounds = 250, kSleepyRound = 150, kRoundsToRecover = 5;
     struct {
@@ -302,6 +302,7 @@ TEST(SinglePointLoop, KeepsStepWithAFastClock) {
         f64 period;  // microseconds
         u64 work;    // in each round
         bool waitsFirst = false;
+        u64 accessTime = kMicrosecond;
     } const cases[] = {
         {"R773", kDMA, kWaitPoll, 15, 0},
         {"R773", kDMA, kWaitPoll, 96, 82 * kMicrosecond},
@@ -309,11 +310,12 @@ TEST(SinglePointLoop, KeepsStepWithAFastClock) {
         {"R773", kProgrammedIO, kWaitBlocking, 102, 82 * kMicrosecond},
         {"R773", kProgrammedIO, kWaitBlocking, 102, 82 * kMicrosecond, true},
         {"R784", kProgrammedIO, kWaitPoll, 98, 82 * kMicrosecond},
+        {"R784", kDMA, kWaitPoll, 48, 0, true, 4 * kMicrosecond},
     };
-    for (const auto& [model, mechanism, clockWait, period, work, waitsFirst] : cases) {
+    for (const auto& [model, mechanism, clockWait, period, work, waitsFirst, accessTime] : cases) {
         SCOPED_TRACE(testing::Message()
                      << model << " " << mechanism << " " << clockWait << " " << period << " us");
-        tInputRig rig(model, 2);
+        tInputRig rig(model, 2, accessTime);
         rig.setClock(1e6 / period);
         rig.set(kSampleMode, kHardwareTimedSinglePoint);
         rig.set(kAITransferMechanism, mechanism);
@@ -345,12 +347,20 @@ TEST(SinglePointLoop, KeepsStepWithAFastClock) {
 // It loses the processor once, in the middle of a round, for about a period.
 TEST(SinglePointLoop, IsNotAScanBehindAfterAHoldUp) {
     constexpr u32 kRounds = 180, kHeldRound = 150, kMostReads = 14;
-    constexpr u64 kPeriod = 50 * kMicrosecond, kWork = 39 * kMicrosecond;
-    for (const char* const model : {"R773", "R784"}) {
+    struct {
+        const char* model;
+        u64 period, work, accessTime;
+    } const cases[] = {
+        {"R773", 50 * kMicrosecond, 39 * kMicrosecond, kMicrosecond},
+        {"R784", 50 * kMicrosecond, 39 * kMicrosecond, kMicrosecond},
+        {"R773", 8 * kMicrosecond, 0, 200},
+        {"R784", 8 * kMicrosecond, 0, 200},
+    };
+    for (const auto& [model, period, work, accessTime] : cases) {
         for (u32 run = 0; run < 5 * kMostReads; ++run) {
-            SCOPED_TRACE(testing::Message() << model << " " << run);
-            tInputRig rig(model, 2);
-            rig.setClock(f64{kSecond} / kPeriod);
+            SCOPED_TRACE(testing::Message() << model << " " << period << " " << run);
+            tInputRig rig(model, 2, accessTime);
+            rig.setClock(f64{kSecond} / period);
             rig.set(kSampleMode, kHardwareTimedSinglePoint);
             rig.set(kAITransferMechanism, kDMA);
             rig.set(kNextSampleClockWaitMode, kWaitPoll);
@@ -358,7 +368,7 @@ TEST(SinglePointLoop, IsNotAScanBehindAfterAHoldUp) {
             rig.device.restartInputs();
             rig.task->start(rig.status);
             u32 readsLeft = 0;
-            rig.board.setReadFault([&, hold = kPeriod + run / kMostReads * kMicrosecond](const auto& read) {
+            rig.board.setReadFault([&, hold = period + run / kMostReads * kMicrosecond](const auto& read) {
                 if (readsLeft != 0 && --readsLeft == 0)
                     rig.time.set(tPlatformClock::now() + hold);
                 return read.value;
@@ -374,12 +384,68 @@ TEST(SinglePointLoop, IsNotAScanBehindAfterAHoldUp) {
                 ASSERT_EQ(scan.size(), 2u) << rig.describe();
                 ASSERT_GE(static_cast<u64>(scan[0]) + 1, begun) << round;
                 rig.takeCode();
-                rig.time.advance(kWork);
+                rig.time.advance(work);
             }
             rig.board.setReadFault(nullptr);
             rig.task->stop(rig.status);
         }
     }
+}
+
+// The thread and DMA stand still at the same time.
+TEST(SinglePointLoop, GetsTheNewestScanAfterAPauseOfDMA) {
+    constexpr u64 kPeriod = 100 * kMicrosecond;
+    for (const char* const model : {"R773", "R784"}) {
+        tInputRig rig(model, 2);
+        rig.setClock(f64{kSecond} / kPeriod);
+        rig.set(kSampleMode, kHardwareTimedSinglePoint);
+        rig.set(kAITransferMechanism, kDMA);
+        rig.set(kNextSampleClockWaitMode, kWaitPoll);
+        rig.set(kLatenessIsWarning, 1);
+        rig.device.restartInputs();
+        rig.task->start(rig.status);
+        u32 readsLeft = 0;
+        rig.board.setReadFault([&](const auto& read) {
+            if (readsLeft != 0 && --readsLeft == 0)
+                rig.time.set(tPlatformClock::now() + 230 * kMicrosecond);
+            return read.value;
+        });
+        for (u32 round = 0; round < 100; ++round) {
+            if (round % 10 == 5) {
+                rig.board.stallDMA(400 * kMicrosecond);
+                readsLeft = 1 + round / 10;
+            }
+            u32 late = 0;
+            rig.task->waitForNextSampleClock(1.0, late, rig.status);
+            rig.board.getLine(tLines::kPFI, 0);  // brings the board to the present
+            const u64 begun = rig.device.getScanCount();
+            const std::vector<i16> scan = rig.readRaw(1);
+            ASSERT_EQ(scan.size(), 2u) << rig.describe();
+            EXPECT_GE(static_cast<u64>(scan[0]) + 1, begun) << model << " " << round;
+        }
+        rig.board.setReadFault(nullptr);
+        rig.task->stop(rig.status);
+    }
+}
+
+// Each scan that the reader takes is followed by the next at once.
+TEST(SinglePointLoop, AReadEndsWhenTheClockIsAsFastAsItself) {
+    tInputRig rig("R773", 8);
+    rig.setClock(100'000);
+    rig.set(kSampleMode, kHardwareTimedSinglePoint);
+    rig.set(kAITransferMechanism, kProgrammedIO);
+    rig.set(kNextSampleClockWaitMode, kWaitPoll);
+    rig.device.restartInputs();
+    rig.task->start(rig.status);
+    for (u32 round = 0; round < 5; ++round) {
+        rig.board.getLine(tLines::kPFI, 0);  // brings the board to the present
+        const u64 begun = rig.device.getScanCount(), begin = tPlatformClock::now();
+        const std::vector<i16> scan = rig.readRaw(1);
+        ASSERT_EQ(scan.size(), 8u) << rig.describe();
+        EXPECT_GE(static_cast<u64>(scan[0]) + 1, begun);
+        EXPECT_LT(tPlatformClock::now() - begin, 5 * kMillisecond);
+    }
+    rig.task->stop(rig.status);
 }
 
 // The first waits acknowledge the last clock before they look for the next. One may come just before that.
@@ -454,6 +520,24 @@ TEST(SinglePointLoop, HearsOfEachScanThatItSkips) {
                 rig.task->stop(rig.status);
             }
         }
+    }
+}
+
+TEST_P(SinglePoint, ASecondReadWithoutTimeDoesNotWaitForTheNextClock) {
+    for (const i32 mechanism : {kProgrammedIO, kDMA}) {
+        set(kAITransferMechanism, mechanism);
+        device.restartInputs();
+        task->start(status);
+        for (u32 round = 0, late = 0; round < 3; ++round) {
+            task->waitForNextSampleClock(1.0, late, status);
+            EXPECT_EQ(readRaw(1).size(), 2u);
+        }
+        const u64 begin = tPlatformClock::now();
+        EXPECT_TRUE(readRaw(1, 0).empty());
+        EXPECT_LT(tPlatformClock::now() - begin, 100 * kMicrosecond) << mechanism;
+        EXPECT_EQ(takeCode(), kStatusTimeout);
+        task->stop(status);
+        takeCode();
     }
 }
 

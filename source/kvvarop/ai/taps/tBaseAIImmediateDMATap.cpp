@@ -134,7 +134,8 @@ void tBaseAIImmediateDMATap::onUncommit(tStatus2& status) {
 void tBaseAIImmediateDMATap::onArm(tStatus2& status) {
     isRecordOver_ = false;
     readPosition_ = oldEnd_ = 0;
-    engine_.sampleClocks.setNewestKnown(engine_.sampleClocks.get());
+    clocksAtRead_ = engine_.sampleClocks.get();
+    engine_.sampleClocks.setNewestKnown(clocksAtRead_);
     scansPassed_ = 0;
     isFirstRead_ = true;
     if (!isChannelProgrammed_)  // the end of the last run has reset it
@@ -376,7 +377,7 @@ bool tBaseAIImmediateDMATap::takeByPosition(u16* destination, bool& isOnTime,
     const u32 clocks = engine_.sampleClocks.get();
     const u32 newClocks = ring_.getHeader().newestOnly != 0 ? engine_.sampleClocks.getSinceNewest() : 0;
     const bool isNextNewest = newClocks == 1;
-    if (newClocks != 0)
+    if (newClocks != 0 && clocks != clocksAtRead_)
         deadline_.allowForScan(&status.code);
     const u32 filling = findFilling();
     u32 scan = isNextNewest ? oldEnd_ : readPosition_;
@@ -390,7 +391,6 @@ bool tBaseAIImmediateDMATap::takeByPosition(u16* destination, bool& isOnTime,
     } else if (isNextNewest) {
         engine_.sampleClocks.setNewestKnown(clocks);
     }
-    const u32 next = ring_.getNext(scan);
     const auto isWhole = [&] {
         if (hasWholeRecord(status))
             return scansPassed_ < getRecordLength();
@@ -398,6 +398,10 @@ bool tBaseAIImmediateDMATap::takeByPosition(u16* destination, bool& isOnTime,
     };
     if (!awaitScan(isWhole, status))
         return false;
+    if (newClocks != 0 && ring_.findScan(address) != scan)
+        scan = ring_.getPrevious(ring_.findScan(address));  // after a pause, DMA brings several at once
+    const u32 next = ring_.getNext(scan);
+    clocksAtRead_ = clocks;
 
     ring_.copyScan(scan, destination);
     scansPassed_ += ring_.getDistance(readPosition_, next);

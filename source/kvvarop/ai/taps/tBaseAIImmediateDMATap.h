@@ -107,6 +107,7 @@ class tBaseAIImmediateDMATap final : public tBaseAIRunTap,
     u32 samplesPerScan_ = 0;
     u32 readPosition_ = 0;  // the oldest scan that has not been read
     u32 oldEnd_ = 0;        // the scans before this one were old at the last sample clock
+    u32 clocksAtRead_ = 0;  // sample clocks up to the last read
     u64 scansPassed_ = 0;   // so many scans of the run came before that one
     std::atomic<bool> isFirstRead_ = true;
     tDeadline deadline_;

@@ -205,7 +205,8 @@ bool tBaseAIImmediateTap::readOne(u16*& destination, tStatus2& status) {
         return true;
     }
 
-    // While it drains the FIFO, every pass writes to the same place, so the newest scan stays.
+    // While it drains the FIFO, every pass writes to the same place, so the newest scan stays. A very fast
+    // clock fills the FIFO as quickly. After as many samples as it holds, this scan is newer than the call.
     bool isWhole, isMoreWaiting;
     u16* end;
     u32 passes = 0;
@@ -224,7 +225,7 @@ bool tBaseAIImmediateTap::readOne(u16*& destination, tStatus2& status) {
             path_.awaitPresentScan();
             isMoreWaiting = !fifo_.isEmpty(status);
         }
-    } while (settings.isDraining && isMoreWaiting);
+    } while (settings.isDraining && isMoreWaiting && moved <= fifo_.getSize());
     destination = end;
     if (settings.isDraining && isWhole)
         engine_.sampleClocks.setNewestKnown(clocks);
