@@ -1,6 +1,7 @@
 #include "kvvarop/ai/tBaseAIWFNSCPrimitive.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "kvchipp/runAtomically.h"
 
@@ -131,7 +132,14 @@ void tBaseAIWFNSCPrimitive::waitEvent(tStatus2& status) {
     constexpr u32 kLongestSleep = 100;  // milliseconds
     if (waitsDone_ == 0)
         engine_.enableSampleStartInterrupt(status);
-    const u32 clocks = clocks_;
+    // The interrupt of a clock may still be on its way. It ends this wait, unless its scan has been read
+    // already.
+    bool mayHaveBeenRead = false;
+    u32 clocks = 0;
+    nKvChip100::runAtomically(&engine_.getBus(), status, [&] {
+        mayHaveBeenRead = converter_.isSampleStartPending(status);
+        clocks = clocks_;
+    });
     const bool isLate = isChecked() && consumedClocks_ != clocks;
     consumedClocks_ = clocks;
     if (!isLate || settings.waitsWhenLate) {
@@ -147,6 +155,9 @@ void tBaseAIWFNSCPrimitive::waitEvent(tStatus2& status) {
             else if (!comesWithin(std::min(left, kLongestSleep)) && left <= kLongestSleep &&
                      !(hasComeSince(clocks, status) && comesWithin(kLongestSleep)))
                 raise(status, kStatusTimeout);
+            if (clocks_ != clocks && std::exchange(mayHaveBeenRead, false) &&
+                engine_.sampleClocks.hasReadAll())
+                consumedClocks_ = clocks = clocks_;
         }
         if (clocks_ != clocks)
             ++consumedClocks_;

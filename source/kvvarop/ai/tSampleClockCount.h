@@ -16,6 +16,8 @@ class tSampleClockCount {
         virtual ~iReader() = default;
         // Passes over all scans that have begun. False when there was nothing to do.
         virtual bool passOldScans() = 0;
+        // Whether it has read each scan that has begun.
+        virtual bool hasReadAll() = 0;
     };
 
     // For the wait. After a clock that may have been missed the reader has to search.
@@ -24,6 +26,10 @@ class tSampleClockCount {
     bool passOldScans() {
         iReader* const reader = reader_;
         return reader != nullptr && reader->passOldScans();
+    }
+    bool hasReadAll() {
+        iReader* const reader = reader_;
+        return reader != nullptr && reader->hasReadAll();
     }
 
     // For the reader.

@@ -112,5 +112,22 @@ TEST(OlderInput, HearsWhyTheFirstStartOfItsBoardHasFailed) {
     }
 }
 
+// The record has ended, and DMA is about to bring it.
+TEST(OlderInput, AnOverrunBehindTheEndOfARecordReachesTheReader) {
+    tInputRig rig("R753");
+    rig.setClock(10'000, 200);
+    rig.setReferenceTrigger(50);
+    rig.set(kAITransferCondition, kAfterAcquisition, u"ai0");
+    rig.task->start(rig.status);
+    rig.time.advance(10 * kMillisecond);
+    rig.board.setLine(nSimulation::tLines::kPFI, 1, true);
+    rig.board.stallDMA(30 * kMillisecond);
+    rig.time.advance(20 * kMillisecond);
+    rig.board.force(nSimulation::tFault::kAIOverrun);
+    EXPECT_TRUE(rig.readRaw(200, 100).empty());
+    EXPECT_EQ(rig.takeCode(), kStatusConverterOverrun);
+    rig.task->stop(rig.status);
+}
+
 }  // namespace
 }  // namespace nTest

@@ -523,6 +523,27 @@ TEST(SinglePointLoop, HearsOfEachScanThatItSkips) {
     }
 }
 
+// The loop reads some scans before their interrupts.
+TEST_P(SinglePoint, AWaitEndsWithAScanThatHasNotBeenReadHoweverLateItsInterrupt) {
+    setClock(1000);
+    set(kSampleMode, kHardwareTimedSinglePoint);
+    set(kNextSampleClockWaitMode, kWaitBlocking);
+    set(kUncheckedSampleClocks, 10);
+    board.setInterruptLatency(80 * kMicrosecond);
+    for (const i32 mechanism : {kProgrammedIO, kDMA}) {
+        set(kAITransferMechanism, mechanism);
+        device.restartInputs();
+        task->start(status);
+        for (u32 round = 0, late = 0; round < 40; ++round) {
+            task->waitForNextSampleClock(1.0, late, status);
+            time.advance((round % 4 == 3 ? 960 : 300) * kMicrosecond);
+            ASSERT_EQ(readRaw(1, 0).size(), 2u) << mechanism << " " << round << describe();
+        }
+        task->stop(status);
+        EXPECT_EQ(takeCode(), 0);
+    }
+}
+
 TEST_P(SinglePoint, ASecondReadWithoutTimeDoesNotWaitForTheNextClock) {
     for (const i32 mechanism : {kProgrammedIO, kDMA}) {
         set(kAITransferMechanism, mechanism);

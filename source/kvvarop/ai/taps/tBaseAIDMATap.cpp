@@ -57,8 +57,11 @@ u32 tBaseAIDMATap::lookForLoss(tStatus2& loss) {
     return found.margin * fifo_.getSampleSize();
 }
 
-// Samples from behind a loss are of no use, so DMA takes no more of them.
+// Samples from behind a loss are of no use, so DMA takes no more of them. But it may still be bringing a
+// record that has ended.
 void tBaseAIDMATap::onLoss() {
+    if (hasEnded())
+        return;
     nSylRLP100::runDropped([this](tStatus2& own) { path_.selectDMAChannel(iAIDataPath::kNoChannel, own); });
 }
 

@@ -367,6 +367,14 @@ bool tBaseAIImmediateDMATap::passOldScans() {
     return hasPassed;
 }
 
+bool tBaseAIImmediateDMATap::hasReadAll() {
+    const tPassersTurn turn(*this);
+    tStatus2 dropped;
+    const auto findFilling = [&] { return ring_.findScan(map_->readRegister(kMemoryAddress, &dropped)); };
+    return turn.isHeld() && getState() == kArmed && findFilling() == readPosition_ &&
+           findNewestFilling(readPosition_, findFilling, dropped) == readPosition_;
+}
+
 bool tBaseAIImmediateDMATap::takeByPosition(u16* destination, bool& isOnTime,
                                             std::optional<tLossWatch::tLoss>& loss, tStatus2& status) {
     u32 address = 0;  // where the next sample will stand

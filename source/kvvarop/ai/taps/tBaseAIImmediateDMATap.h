@@ -73,6 +73,7 @@ class tBaseAIImmediateDMATap final : public tBaseAIRunTap,
     void reportEnd(const nKvDiag100::tStatus2& given, nKvDiag100::tStatus2& status) override;
     u32 resolve() override;
     bool passOldScans() override;
+    bool hasReadAll() override;
 
     void resetChannelRegisters(nKvDiag100::tStatus2& status);
     void buildChannelProgram(nKvDiag100::tStatus2& status);

@@ -264,6 +264,15 @@ bool tBaseAIImmediateTap::passOldScans() {
     return passes;
 }
 
+bool tBaseAIImmediateTap::hasReadAll() {
+    const tPassersTurn turn(*this);
+    tStatus2 dropped;
+    if (!turn.isHeld() || getState() != kArmed || passedCount_ != 0 || !fifo_.isEmpty(dropped))
+        return false;
+    path_.awaitPresentScan();
+    return fifo_.isEmpty(dropped);
+}
+
 // Gives the newest of the scans that have been passed over when no other has come since.
 bool tBaseAIImmediateTap::takePassedScan(u16*& destination, bool isNextNewest, tStatus2& status) {
     const u32 count = std::exchange(passedCount_, 0);

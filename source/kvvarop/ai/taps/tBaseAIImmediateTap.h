@@ -62,6 +62,7 @@ class tBaseAIImmediateTap final : public tBaseAITap,
     void deferredNotify(tBaseAITimingControllerPrimitive& engine, nKvDiag100::tStatus2& status) override;
 
     bool passOldScans() override;
+    bool hasReadAll() override;
 
     bool isPlain() const { return !settings.isPrimed && !settings.isCounted && !settings.isDraining; }
     void buildScanTable(nKvDiag100::tStatus2& status);
