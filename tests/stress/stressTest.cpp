@@ -70,6 +70,8 @@ void runSeed(u64 seed, tJournal& journal) {
         return board.run();
     journal.count("seeds", "with two boards");
     tStressedBoard second(accessTime, holdUp, random.fork(), journal);
+    board.shareHost();
+    second.shareHost();
     const tJob neighbour([&] { second.run(); });
     board.run();
 }

@@ -305,7 +305,8 @@ void tReader::checkRecord(i32 stopCode) {
         if (endCode_ != kStatusBufferOverwritten &&
             !((staysOnBoard() || waitsForRoom) && samplesAtFault_ == made))
             checkEnd(endCode_);
-        if (isByDMA_ && bufferSize_ == 0 && !isRecordAtEnd_ && scene_.isPunctual() && getWarning() == 0)
+        if (isByDMA_ && bufferSize_ == 0 && !isRecordAtEnd_ && scene_.isPunctual() && !scene_.sharesHost &&
+            getWarning() == 0)
             check(delivered + getMostUnderWay() + getHeldUp() >=
                       std::min<u64>(samplesAtFault_, isFinite() ? length_ : ~u64{0}),
                   "samples from before the fault at ", samplesAtFault_, " are missing");

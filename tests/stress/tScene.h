@@ -110,6 +110,7 @@ struct tScene {
     const nSylRLP100::tBoardDescriptor& descriptor;
     nAcquisition::tSimulatedDevice& device;
     nSimulation::tBoard& board;
+    bool sharesHost = false;  // with another board, whose interrupts may leave it no time
     tRound round = {};
     // In this round the board is removed or reset, and that has begun.
     std::atomic<bool> isUpset = false;

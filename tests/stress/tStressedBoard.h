@@ -11,6 +11,7 @@ class tStressedBoard {
   public:
     tStressedBoard(u32 accessTime, u64 holdUp, tRandom random, tJournal& journal);
     void run();
+    void shareHost() { scene_.sharesHost = true; }  // to be called before run
 
   private:
     enum tUpset { kCalm, kRemoval, kRemovalAndReturn, kReset };
