@@ -66,23 +66,26 @@ void tAOWaitForNextSampleClock::wait(tStatus2& status) {
 }
 
 // The update counter falls by one with each update. When it has fallen by more since the last wait, an update
-// was missed. When the time is over, the update may have come, and only its interrupt be late or served just
-// now.
+// was missed. Its interrupt may come later, and does not end a wait. When the time is over, the update may
+// have come, and only its interrupt be late or served just now.
 void tAOWaitForNextSampleClock::waitForEvent(tStatus2& status) {
     constexpr u32 kLongestLatency = 100;  // milliseconds
     if (waitCount_ == 1)
         timing_->enableUpdateInterrupt(status);
-    event_->reset(nullptr);  // may clear the signal of a cancel, so its flag is read afterwards
     const auto comesWithin = [&](u32 time) { return event_->wait(time, nullptr) != 0; };
-    checkOutcome(status.code >= 0 && !isCancelled_ &&
-                     (comesWithin(timeout_) ||
-                      (timing_->isUpdatePending(status) && comesWithin(kLongestLatency)) || comesWithin(0)),
-                 status);
-    if (status.code < 0)
-        return;
-    const u32 count = timing_->readUpdateCounter(status);
-    const u32 lastCount = std::exchange(lastCount_, count);
-    if (waitCount_ > settings_.exemptWaits && lastCount != (count != reloadValue_ ? count + 1 : 0))
+    const u32 lastCount = lastCount_;
+    do {
+        event_->reset(nullptr);  // may clear the signal of a cancel, so its flag is read afterwards
+        checkOutcome(
+            status.code >= 0 && !isCancelled_ &&
+                (comesWithin(timeout_) ||
+                 (timing_->isUpdatePending(status) && comesWithin(kLongestLatency)) || comesWithin(0)),
+            status);
+        if (status.code < 0)
+            return;
+        lastCount_ = timing_->readUpdateCounter(status);
+    } while (waitCount_ > 1 && lastCount_ == lastCount && reloadValue_ != 0);
+    if (waitCount_ > settings_.exemptWaits && lastCount != (lastCount_ != reloadValue_ ? lastCount_ + 1 : 0))
         reportLate(status);
 }
 
