@@ -35,6 +35,7 @@ void tAOWaitForNextSampleClock::arm(tStatus2& status) {
     if (status.code < 0)
         return;
     waitCount_ = 0;
+    hasCounted_ = false;
     isCancelled_ = false;
 }
 
@@ -73,19 +74,23 @@ void tAOWaitForNextSampleClock::waitForEvent(tStatus2& status) {
     if (waitCount_ == 1)
         timing_->enableUpdateInterrupt(status);
     const auto comesWithin = [&](u32 time) { return event_->wait(time, nullptr) != 0; };
+    const auto comesLate = [&] {
+        return timeout_ != 0 && timing_->isUpdatePending(status) && comesWithin(kLongestLatency);
+    };
     const u32 lastCount = lastCount_;
+    const bool hadCounted = hasCounted_;
     do {
         event_->reset(nullptr);  // may clear the signal of a cancel, so its flag is read afterwards
         checkOutcome(
-            status.code >= 0 && !isCancelled_ &&
-                (comesWithin(timeout_) ||
-                 (timing_->isUpdatePending(status) && comesWithin(kLongestLatency)) || comesWithin(0)),
+            status.code >= 0 && !isCancelled_ && (comesWithin(timeout_) || comesLate() || comesWithin(0)),
             status);
         if (status.code < 0)
             return;
         lastCount_ = timing_->readUpdateCounter(status);
-    } while (waitCount_ > 1 && lastCount_ == lastCount && reloadValue_ != 0);
-    if (waitCount_ > settings_.exemptWaits && lastCount != (lastCount_ != reloadValue_ ? lastCount_ + 1 : 0))
+    } while (hadCounted && lastCount_ == lastCount && reloadValue_ != 0);
+    hasCounted_ = true;
+    if (hadCounted && waitCount_ > settings_.exemptWaits &&
+        lastCount != (lastCount_ != reloadValue_ ? lastCount_ + 1 : 0))
         reportLate(status);
 }
 

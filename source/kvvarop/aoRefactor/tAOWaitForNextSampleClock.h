@@ -39,8 +39,9 @@ class tAOWaitForNextSampleClock final : private iAOUpdateHandler {
     bool isAttached_ = false;
     u32 timeout_ = 10'000;  // milliseconds
     tDeadline deadline_;
-    u64 waitCount_ = 0;  // since the arm
-    u32 lastCount_ = 0;  // of the update counter at the wait before
+    u64 waitCount_ = 0;        // since the arm
+    u32 lastCount_ = 0;        // of the update counter at the wait before
+    bool hasCounted_ = false;  // there was such a wait in this run
     u32 reloadValue_ = 0;
     tSyncPointer event_;
     std::atomic<bool> isCancelled_ = false;

@@ -181,6 +181,21 @@ TEST_P(SinglePoint, KeepsStepHoweverLateTheInterruptsAre) {
     EXPECT_EQ(task.stop(), 0);
 }
 
+TEST_P(SinglePoint, AWaitDoesNotRememberTheRunBefore) {
+    const auto waitFor = [this](u32 timeout) {
+        return task.ask(task.kClockWait, tSampleClockWaitSupervisor::kControlWaitWithTimeout, timeout);
+    };
+    prepare(task);
+    for (u32 run = 0; run < 2; ++run) {
+        EXPECT_EQ(task.start(), 0);
+        EXPECT_EQ(waitFor(0), kStatusTimeout);
+        const u64 begin = tPlatformClock::now();
+        EXPECT_EQ(waitFor(100), 0);
+        EXPECT_LT(tPlatformClock::now() - begin, 3 * kMillisecond / 2) << run;
+        EXPECT_EQ(task.stop(), 0);
+    }
+}
+
 TEST_P(SinglePoint, WithoutAClockAWaitEndsByTimeOrCancelAndItsHandleOutlivesNothing) {
     prepare(task);
     EXPECT_EQ(task.ask(task.kClockWait, tSampleClockWaitSupervisor::kControlWaitWithTimeout, 2),

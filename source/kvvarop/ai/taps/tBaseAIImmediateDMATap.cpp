@@ -370,9 +370,13 @@ bool tBaseAIImmediateDMATap::passOldScans() {
 bool tBaseAIImmediateDMATap::hasReadAll() {
     const tPassersTurn turn(*this);
     tStatus2 dropped;
-    const auto findFilling = [&] { return ring_.findScan(map_->readRegister(kMemoryAddress, &dropped)); };
-    return turn.isHeld() && getState() == kArmed && findFilling() == readPosition_ &&
-           findNewestFilling(readPosition_, findFilling, dropped) == readPosition_;
+    const auto isAtEnd = [&] {
+        return ring_.findScan(map_->readRegister(kMemoryAddress, &dropped)) == readPosition_;
+    };
+    if (!turn.isHeld() || getState() != kArmed || !isAtEnd())
+        return false;
+    path_.awaitPresentScan();
+    return hasMovedAll(dropped) && isAtEnd();  // else DMA stands still, perhaps because the ring is full
 }
 
 bool tBaseAIImmediateDMATap::takeByPosition(u16* destination, bool& isOnTime,
