@@ -148,16 +148,19 @@ void tBaseAIWFNSCPrimitive::waitEvent(tStatus2& status) {
         deadline_.reset();
         deadline_.startIfFinite(&status.code);
         const auto comesWithin = [&](u32 time) { return clockEvent_->wait(time, nullptr) != 0; };
-        while (clocks_ == clocks && !isStopRequested_ && status.code >= 0) {
+        const auto hasClockCome = [&] {
+            const u32 now = clocks_;
+            if (now != clocks && std::exchange(mayHaveBeenRead, false) && engine_.sampleClocks.hasReadAll())
+                consumedClocks_ = clocks = now;
+            return now != clocks;
+        };
+        while (!hasClockCome() && !isStopRequested_ && status.code >= 0) {
             const u32 left = deadline_.waitTimeout(&status.code);
             if (const i32 failure = engine_.getFailure())
                 raise(status, failure);
             else if (!comesWithin(std::min(left, kLongestSleep)) && left <= kLongestSleep &&
                      !(hasComeSince(clocks, status) && comesWithin(kLongestSleep)))
                 raise(status, kStatusTimeout);
-            if (clocks_ != clocks && std::exchange(mayHaveBeenRead, false) &&
-                engine_.sampleClocks.hasReadAll())
-                consumedClocks_ = clocks = clocks_;
         }
         if (clocks_ != clocks)
             ++consumedClocks_;
