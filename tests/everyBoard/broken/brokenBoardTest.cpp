@@ -38,10 +38,10 @@ struct BrokenBoard : tFunctionRig {
     void mend() {
         board.setReadFault({});
         board.setImperfections({});
-        board.setPlugged(true);
         task.reset();
         EXPECT_EQ(device.remove(), 0u) << "left behind";
         takeCode();
+        board.setPlugged(true);  // now, because nobody would acknowledge its interrupts before
         device.insert(status);
         EXPECT_EQ(takeCode(), 0);
     }
