@@ -293,13 +293,49 @@ TEST(SinglePointLoop, IsBackInStepAfterItWasLate) {
     }
 }
 
+// Two or more inputs that count the scans, read in step with their clock. Lateness is a warning.
+struct tLoopRig : tInputRig {
+    tLoopRig(const char* model, u64 period, i32 mechanism, i32 clockWait = kWaitPoll,
+             u64 accessTime = kMicrosecond, u32 channels = 2)
+        : tInputRig(model, channels, accessTime) {
+        setClock(f64{kSecond} / period);
+        set(kSampleMode, kHardwareTimedSinglePoint);
+        set(kAITransferMechanism, mechanism);
+        set(kNextSampleClockWaitMode, clockWait);
+        set(kLatenessIsWarning, 1);
+        device.restartInputs();
+    }
+    ~tLoopRig() { board.setReadFault(nullptr); }
+
+    void wait() {
+        u32 late = 0;
+        task->waitForNextSampleClock(1.0, late, status);
+    }
+    // No older scan than the last that had begun before the read.
+    void readNewest() {
+        board.getLine(tLines::kPFI, 0);  // brings the board to the present
+        const u64 begun = device.getScanCount();
+        const std::vector<i16> scan = readRaw(1);
+        ASSERT_EQ(scan.size(), channelCount) << describe();
+        ASSERT_GE(static_cast<u64>(scan[0]) + 1, begun);
+    }
+    // The thread loses the processor for so long, at this register read from now on.
+    void holdUp(u32 read, u64 time) {
+        board.setReadFault([this, left = read, time](const auto& access) mutable {
+            if (left != 0 && --left == 0)
+                this->time.set(tPlatformClock::now() + time);
+            return access.value;
+        });
+    }
+};
+
 // These loops have less time to spare than a search for the newest scan takes.
 TEST(SinglePointLoop, KeepsStepWithAFastClock) {
     constexpr u32 kRounds = 250, kSleepyRound = 150, kRoundsToRecover = 5;
     struct {
         const char* model;
         i32 mechanism, clockWait;
-        f64 period;  // microseconds
+        u64 period;  // microseconds
         u64 work;    // in each round
         bool waitsFirst = false;
         u64 accessTime = kMicrosecond;
@@ -315,17 +351,10 @@ TEST(SinglePointLoop, KeepsStepWithAFastClock) {
     for (const auto& [model, mechanism, clockWait, period, work, waitsFirst, accessTime] : cases) {
         SCOPED_TRACE(testing::Message()
                      << model << " " << mechanism << " " << clockWait << " " << period << " us");
-        tInputRig rig(model, 2, accessTime);
-        rig.setClock(1e6 / period);
-        rig.set(kSampleMode, kHardwareTimedSinglePoint);
-        rig.set(kAITransferMechanism, mechanism);
-        rig.set(kNextSampleClockWaitMode, clockWait);
-        rig.set(kLatenessIsWarning, 1);
-        rig.device.restartInputs();
-        u32 late = 0;
+        tLoopRig rig(model, period * kMicrosecond, mechanism, clockWait, accessTime);
         if (waitsFirst) {
             rig.task->start(rig.status);
-            rig.task->waitForNextSampleClock(1.0, late, rig.status);
+            rig.wait();
         }
         for (u32 round = 0; round < kRounds; ++round) {
             const u64 begun = rig.device.getScanCount();
@@ -335,7 +364,7 @@ TEST(SinglePointLoop, KeepsStepWithAFastClock) {
             rig.time.advance(work);
             if (round == kSleepyRound)
                 tThreadUtility::sleep(1);
-            rig.task->waitForNextSampleClock(1.0, late, rig.status);
+            rig.wait();
             const bool mayBeLate = round >= kSleepyRound && round <= kSleepyRound + kRoundsToRecover;
             const i32 code = rig.takeCode();
             ASSERT_TRUE(code == 0 || (mayBeLate && code == kWarningClockMissed)) << round << ": " << code;
@@ -359,34 +388,16 @@ TEST(SinglePointLoop, IsNotAScanBehindAfterAHoldUp) {
     for (const auto& [model, period, work, accessTime] : cases) {
         for (u32 run = 0; run < 5 * kMostReads; ++run) {
             SCOPED_TRACE(testing::Message() << model << " " << period << " " << run);
-            tInputRig rig(model, 2, accessTime);
-            rig.setClock(f64{kSecond} / period);
-            rig.set(kSampleMode, kHardwareTimedSinglePoint);
-            rig.set(kAITransferMechanism, kDMA);
-            rig.set(kNextSampleClockWaitMode, kWaitPoll);
-            rig.set(kLatenessIsWarning, 1);
-            rig.device.restartInputs();
+            tLoopRig rig(model, period, kDMA, kWaitPoll, accessTime);
             rig.task->start(rig.status);
-            u32 readsLeft = 0;
-            rig.board.setReadFault([&, hold = period + run / kMostReads * kMicrosecond](const auto& read) {
-                if (readsLeft != 0 && --readsLeft == 0)
-                    rig.time.set(tPlatformClock::now() + hold);
-                return read.value;
-            });
             for (u32 round = 0; round < kRounds; ++round) {
                 if (round == kHeldRound)
-                    readsLeft = 1 + run % kMostReads;
-                u32 late = 0;
-                rig.task->waitForNextSampleClock(1.0, late, rig.status);
-                rig.board.getLine(tLines::kPFI, 0);  // brings the board to the present
-                const u64 begun = rig.device.getScanCount();
-                const std::vector<i16> scan = rig.readRaw(1);
-                ASSERT_EQ(scan.size(), 2u) << rig.describe();
-                ASSERT_GE(static_cast<u64>(scan[0]) + 1, begun) << round;
+                    rig.holdUp(1 + run % kMostReads, period + run / kMostReads * kMicrosecond);
+                rig.wait();
+                ASSERT_NO_FATAL_FAILURE(rig.readNewest()) << round;
                 rig.takeCode();
                 rig.time.advance(work);
             }
-            rig.board.setReadFault(nullptr);
             rig.task->stop(rig.status);
         }
     }
@@ -394,55 +405,28 @@ TEST(SinglePointLoop, IsNotAScanBehindAfterAHoldUp) {
 
 // The thread and DMA stand still at the same time.
 TEST(SinglePointLoop, GetsTheNewestScanAfterAPauseOfDMA) {
-    constexpr u64 kPeriod = 100 * kMicrosecond;
     for (const char* const model : {"R773", "R784"}) {
-        tInputRig rig(model, 2);
-        rig.setClock(f64{kSecond} / kPeriod);
-        rig.set(kSampleMode, kHardwareTimedSinglePoint);
-        rig.set(kAITransferMechanism, kDMA);
-        rig.set(kNextSampleClockWaitMode, kWaitPoll);
-        rig.set(kLatenessIsWarning, 1);
-        rig.device.restartInputs();
+        tLoopRig rig(model, 100 * kMicrosecond, kDMA);
         rig.task->start(rig.status);
-        u32 readsLeft = 0;
-        rig.board.setReadFault([&](const auto& read) {
-            if (readsLeft != 0 && --readsLeft == 0)
-                rig.time.set(tPlatformClock::now() + 230 * kMicrosecond);
-            return read.value;
-        });
         for (u32 round = 0; round < 100; ++round) {
             if (round % 10 == 5) {
                 rig.board.stallDMA(400 * kMicrosecond);
-                readsLeft = 1 + round / 10;
+                rig.holdUp(1 + round / 10, 230 * kMicrosecond);
             }
-            u32 late = 0;
-            rig.task->waitForNextSampleClock(1.0, late, rig.status);
-            rig.board.getLine(tLines::kPFI, 0);  // brings the board to the present
-            const u64 begun = rig.device.getScanCount();
-            const std::vector<i16> scan = rig.readRaw(1);
-            ASSERT_EQ(scan.size(), 2u) << rig.describe();
-            EXPECT_GE(static_cast<u64>(scan[0]) + 1, begun) << model << " " << round;
+            rig.wait();
+            ASSERT_NO_FATAL_FAILURE(rig.readNewest()) << model << " " << round;
         }
-        rig.board.setReadFault(nullptr);
         rig.task->stop(rig.status);
     }
 }
 
 // Each scan that the reader takes is followed by the next at once.
 TEST(SinglePointLoop, AReadEndsWhenTheClockIsAsFastAsItself) {
-    tInputRig rig("R773", 8);
-    rig.setClock(100'000);
-    rig.set(kSampleMode, kHardwareTimedSinglePoint);
-    rig.set(kAITransferMechanism, kProgrammedIO);
-    rig.set(kNextSampleClockWaitMode, kWaitPoll);
-    rig.device.restartInputs();
+    tLoopRig rig("R773", 10 * kMicrosecond, kProgrammedIO, kWaitPoll, kMicrosecond, 8);
     rig.task->start(rig.status);
     for (u32 round = 0; round < 5; ++round) {
-        rig.board.getLine(tLines::kPFI, 0);  // brings the board to the present
-        const u64 begun = rig.device.getScanCount(), begin = tPlatformClock::now();
-        const std::vector<i16> scan = rig.readRaw(1);
-        ASSERT_EQ(scan.size(), 8u) << rig.describe();
-        EXPECT_GE(static_cast<u64>(scan[0]) + 1, begun);
+        const u64 begin = tPlatformClock::now();
+        ASSERT_NO_FATAL_FAILURE(rig.readNewest());
         EXPECT_LT(tPlatformClock::now() - begin, 5 * kMillisecond);
     }
     rig.task->stop(rig.status);
@@ -453,34 +437,19 @@ TEST(SinglePointLoop, IsNotAScanBehindAfterAHiddenClock) {
     constexpr u32 kRounds = 60, kHiddenRound = 20, kRoundsToRecover = 10;
     constexpr u64 kPeriod = 4800;
     for (const char* const model : {"R773", "R784"}) {
-        tInputRig rig(model, 2, 20);
-        rig.setClock(f64{kSecond} / kPeriod);
-        rig.set(kSampleMode, kHardwareTimedSinglePoint);
-        rig.set(kAITransferMechanism, kDMA);
-        rig.set(kNextSampleClockWaitMode, kWaitPoll);
-        rig.device.restartInputs();
+        tLoopRig rig(model, kPeriod, kDMA, kWaitPoll, 20);
         u64 lastClock = 0;
         rig.board.setInput(1, [&](u64 time) { return lastClock = time, 0.0; });
-        bool hidesClock = false;
-        rig.board.setReadFault([&](const auto& read) {
-            if (std::exchange(hidesClock, false))
-                rig.time.set(lastClock + kPeriod + 10);
-            return read.value;
-        });
         rig.task->start(rig.status);
         for (u32 round = 0; round < kRounds; ++round) {
-            hidesClock = round == kHiddenRound;
-            u32 late = 0;
-            rig.task->waitForNextSampleClock(1.0, late, rig.status);
-            rig.board.getLine(tLines::kPFI, 0);  // brings the board to the present
-            const u64 begun = rig.device.getScanCount();
-            const std::vector<i16> scan = rig.readRaw(1);
-            ASSERT_EQ(scan.size(), 2u) << rig.describe();
-            if (round >= kHiddenRound + kRoundsToRecover) {
-                EXPECT_GE(static_cast<u64>(scan[0]) + 1, begun) << model << " " << round;
-            }
+            if (round == kHiddenRound)
+                rig.holdUp(1, lastClock + kPeriod + 10 - tPlatformClock::now());
+            rig.wait();
+            if (round < kHiddenRound + kRoundsToRecover)
+                rig.readRaw(1);
+            else
+                ASSERT_NO_FATAL_FAILURE(rig.readNewest()) << model << " " << round;
         }
-        rig.board.setReadFault(nullptr);
         rig.task->stop(rig.status);
     }
 }
@@ -492,19 +461,12 @@ TEST(SinglePointLoop, HearsOfEachScanThatItSkips) {
         for (const i32 mechanism : {kProgrammedIO, kDMA}) {
             for (const i32 clockWait : {kWaitPoll, kWaitBlocking}) {
                 SCOPED_TRACE(testing::Message() << model << " " << mechanism << " " << clockWait);
-                tInputRig rig(model, 2);
-                rig.setClock(10'000);
-                rig.set(kSampleMode, kHardwareTimedSinglePoint);
-                rig.set(kAITransferMechanism, mechanism);
-                rig.set(kNextSampleClockWaitMode, clockWait);
-                rig.set(kLatenessIsWarning, 1);
+                tLoopRig rig(model, 100 * kMicrosecond, mechanism, clockWait);
                 rig.set(kAIChecksLateness, 1);
                 rig.set(kUncheckedSampleClocks, kUnchecked);
-                rig.device.restartInputs();
                 i16 last = rig.readRaw(1).at(0);
                 for (u32 round = 1; round < kRounds; ++round) {
-                    u32 late = 0;
-                    rig.task->waitForNextSampleClock(1.0, late, rig.status);
+                    rig.wait();
                     rig.takeCode();
                     const std::vector<i16> scan = rig.readRaw(1, 0);
                     ASSERT_EQ(scan.size(), 2u) << round << rig.describe();
@@ -564,12 +526,7 @@ TEST_P(SinglePoint, ASecondReadWithoutTimeDoesNotWaitForTheNextClock) {
 
 TEST(SinglePointLoop, AReaderWithoutTimeGetsItsTurnBesideAWait) {
     for (const i32 mechanism : {kProgrammedIO, kDMA}) {
-        tInputRig rig("R773", 2);
-        rig.setClock(10'000);
-        rig.set(kSampleMode, kHardwareTimedSinglePoint);
-        rig.set(kAITransferMechanism, mechanism);
-        rig.set(kNextSampleClockWaitMode, kWaitPoll);
-        rig.set(kLatenessIsWarning, 1);
+        tLoopRig rig("R773", 100 * kMicrosecond, mechanism);
         rig.task->start(rig.status);
         std::atomic<bool> isOver = false;
         tWorker waiter([&] {
