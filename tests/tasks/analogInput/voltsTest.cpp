@@ -313,7 +313,7 @@ struct tLoopRig : tInputRig {
     }
     // No older scan than the last that had begun before the read.
     void readNewest() {
-        board.getLine(tLines::kPFI, 0);  // brings the board to the present
+        board.getLine(nSimulation::tLines::kPFI, 0);  // brings the board to the present
         const u64 begun = device.getScanCount();
         const std::vector<i16> scan = readRaw(1);
         ASSERT_EQ(scan.size(), channelCount) << describe();
