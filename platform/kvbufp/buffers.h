@@ -25,10 +25,6 @@ class iBufferWriteable {
     // Takes up to so many bytes, whole samples, out of the source and answers how many it took. Outside a run
     // it takes nothing.
     virtual u32 transfer(nKvSerial100::iReadable<u8>* source, u32 bytes, nKvDiag100::tStatus2& status) = 0;
-    // What comes after the first call is the rest of a run: nobody reads it before the end is reported. The
-    // second drops it again, because the board has turned out to be broken.
-    virtual void beginRest() {}
-    virtual void dropRest() {}
 };
 
 class iBufferWriteablePrimitiveSupervisor : public virtual nKvRt100::iPrimitiveSupervisor {

@@ -91,12 +91,8 @@ void tDMATransferCoordinator::reportEnd(const tStatus2& finalStatus, tStatus2& s
     lock.unlock();
 
     tStatus2 result = finalStatus;
-    if (result.code >= 0 && readable != nullptr) {
-        buffer_->beginRest();
+    if (result.code >= 0 && readable != nullptr)
         fetchRest(*readable, result);
-        if (result.code < 0)
-            buffer_->dropRest();
-    }
     if (!isComplete_)
         buffer_->reportEnd(result, status);
 

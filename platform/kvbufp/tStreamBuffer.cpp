@@ -91,7 +91,6 @@ void tStreamBuffer::begin(const tStreamRun& run, tStatus2& status) {
     if (!run.isOutput)
         written_ = read_ = confirmed_ = 0;
     ++runs_;
-    restBegin_ = kNoRest;
     isOvertaken_ = isChannelRefused_ = isCancelled_ = isRewound_ = isEndPosted_ = false;
     isInUse_ = true;
     finalStatus_.clear();
@@ -158,7 +157,6 @@ void tStreamBuffer::end(const tStatus2& finalStatus) {
         const u64 surplus = finalStatus_.code == 0 ? written_ - total_ : written_;
         read_ = std::max(read_, surplus / run_.aggregateSize * run_.aggregateSize);
     }
-    restBegin_ = kNoRest;
     phase_ = kEnded;
     changed_.notifyAll();
     postEnd();
@@ -195,7 +193,7 @@ u32 tStreamBuffer::read(u32 aggregates, u32 timeout, u8* target, const u8* mask,
             return done;
         }
         const bool isRunGone = run && *run != runs_;
-        if (!isRunGone && !isRestComing() && std::exchange(isOvertaken_, false)) {
+        if (!isRunGone && std::exchange(isOvertaken_, false)) {
             raise(status, kStatusBufferOverwritten);
             return done;
         }
@@ -244,8 +242,6 @@ u64 tStreamBuffer::getReadableUpTo(u64 end) const {
         return 0;
     if (phase_ != kEnded && total_ != 0)
         end = std::min(end, total_ - run_.aggregateSize);
-    if (isRestComing())  // if it has overwritten unread samples, the reader hears of that at the end
-        end = isOvertaken_ ? 0 : std::min(end, restBegin_);
     return end > read_ ? (end - read_) / run_.aggregateSize : 0;
 }
 
@@ -341,21 +337,6 @@ u32 tStreamBuffer::transfer(nKvSerial100::iReadable<u8>* source, u32 bytes, tSta
             break;
     }
     return moved;
-}
-
-void tStreamBuffer::beginRest() {
-    const std::lock_guard lock(mutex_);
-    if (phase_ == kRunning)
-        restBegin_ = written_;
-}
-
-void tStreamBuffer::dropRest() {
-    const std::lock_guard lock(mutex_);
-    if (phase_ != kRunning || !isRestComing())
-        return;
-    written_ = std::max(restBegin_, read_);  // the rest may have overwritten what came before it
-    confirmed_ = std::min(confirmed_, written_);
-    isOvertaken_ &= read_ < written_;
 }
 
 void tStreamBuffer::setChannel(iDMAChannel* channel) {

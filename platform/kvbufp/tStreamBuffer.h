@@ -67,8 +67,6 @@ class tStreamBuffer final : public iBufferWriteable, public iBufferReadable<u8>,
     u32 getTransferableBytes(nKvDiag100::tStatus2& status) override;
     void reportEnd(const nKvDiag100::tStatus2& finalStatus, nKvDiag100::tStatus2& status) override;
     u32 transfer(nKvSerial100::iReadable<u8>* source, u32 bytes, nKvDiag100::tStatus2& status) override;
-    void beginRest() override;
-    void dropRest() override;
     u32 transfer(nKvSerial100::iWriteable<u8>* target, u32 bytes, nKvDiag100::tStatus2& status) override;
 
     // ---- The board, through a DMA channel
@@ -87,13 +85,11 @@ class tStreamBuffer final : public iBufferWriteable, public iBufferReadable<u8>,
     enum tPhase { kIdle, kRunning, kCompleted, kEnded };
 
     static constexpr u32 kBlockSize = 512;  // bytes that a transfer moves at once
-    static constexpr u64 kNoRest = ~u64{0};
 
     void allocate(const tStreamRun& run, nKvDiag100::tStatus2& status);
     void goToOldest();
     void end(const nKvDiag100::tStatus2& finalStatus);
     void postEnd();
-    bool isRestComing() const { return restBegin_ != kNoRest; }
     u64 getRoom() const;
     u64 getReadableUpTo(u64 end) const;
     u64 getReadable() const { return getReadableUpTo(watcher_ != nullptr ? confirmed_ : written_); }
@@ -127,7 +123,6 @@ class tStreamBuffer final : public iBufferWriteable, public iBufferReadable<u8>,
     u64 written_ = 0;  // does not count what came after the total
     u64 read_ = 0;     // an input's always lies between two aggregates
     bool isOvertaken_ = false;
-    u64 restBegin_ = kNoRest;  // what came from here on is not readable before the end
 
     // For an input with a loss watcher.
     iLossWatcher* watcher_ = nullptr;

@@ -4,6 +4,8 @@
 #include <array>
 #include <bit>
 #include <cstring>
+#include <span>
+#include <vector>
 
 #include "kvhostp/volatileAccess.h"
 
@@ -16,7 +18,9 @@ class tAIDataRegister {
     static constexpr u32 kMostHeld = 16;
     enum tOrder { kUpperHalfFirst, kLowerHalfFirst };
 
-    tAIDataRegister(std::uintptr_t address, tOrder order) : address_(address), usualOrder_(order) {}
+    // `capacity`: the samples in a small FIFO, whose rest is held at the end of a run.
+    tAIDataRegister(std::uintptr_t address, tOrder order, u32 capacity = 0)
+        : address_(address), usualOrder_(order), rest_(capacity + kMostHeld + 1) {}
 
     // At most `count` samples, the held ones first. `countWords` answers how many words are surely waiting.
     template <class CountWords>
@@ -46,15 +50,20 @@ class tAIDataRegister {
 
     // Takes so many words, and keeps their first `samples` for the next read.
     void hold(u32 words, u32 samples) {
-        takeWords(held_.data(), words);
-        nextHeld_ = 0;
-        heldEnd_ = samples;
+        takeWords(block_.data(), words);
+        held_ = {block_.data(), samples};
     }
-    u32 countHeld() const { return heldEnd_ - nextHeld_; }
+    // Keeps all that `read` gives, and answers how many samples these are; 0 if there is no end to them.
+    template <class Read>
+    u32 holdRest(Read read) {
+        held_ = {rest_.data(), read(rest_.data(), static_cast<u32>(rest_.size()))};
+        return held_.size() < rest_.size() ? countHeld() : 0;
+    }
+    u32 countHeld() const { return static_cast<u32>(held_.size()); }
 
     void swapHalves() { order_ = order_ == kUpperHalfFirst ? kLowerHalfFirst : kUpperHalfFirst; }
     void clear() {
-        nextHeld_ = heldEnd_ = 0;
+        held_ = {};
         order_ = usualOrder_;
     }
 
@@ -71,16 +80,17 @@ class tAIDataRegister {
     }
     u32 takeHeld(u16* destination, u32 count) {
         const u32 taken = std::min(count, countHeld());
-        std::copy_n(held_.begin() + nextHeld_, taken, destination);
-        nextHeld_ += taken;
+        std::copy_n(held_.begin(), taken, destination);
+        held_ = held_.subspan(taken);
         return taken;
     }
 
     const std::uintptr_t address_;
     const tOrder usualOrder_;
     tOrder order_ = usualOrder_;
-    std::array<u16, kMostHeld> held_{};
-    u32 nextHeld_ = 0, heldEnd_ = 0;
+    std::array<u16, kMostHeld> block_{};
+    std::vector<u16> rest_;
+    std::span<const u16> held_;
 };
 
 }  // namespace nSylP100

@@ -4,6 +4,7 @@
 #include <atomic>
 
 #include "kvvarop/ai/aiModes.h"
+#include "kvvarop/ai/tAIDataRegister.h"
 #include "kvvarop/tDeadline.h"
 #include "kvvarop/tInterruptSource.h"
 #include "kvvarop/tObserverList.h"
@@ -125,7 +126,13 @@ class tBaseAIDeviceFIFO {
     virtual void stageRequest(nKvDiag100::tStatus2&) {}  // the wait threshold has changed
     virtual void setRunning(bool, nKvDiag100::tStatus2&) {}
     // The most samples that can be left when nothing comes any more; 0 from a FIFO that never runs empty.
-    virtual u64 countRest() { return 2 * u64{getCapacity()}; }
+    virtual u64 countRest() = 0;
+    // Does that for a small FIFO, whose samples it reads before anybody gets them, because a broken one may
+    // tell anything.
+    u32 holdRest(tAIDataRegister& words) {
+        nKvDiag100::tStatus2 dropped;
+        return words.holdRest([&](u16* samples, u32 count) { return read(samples, count, dropped); });
+    }
     bool waitsForLevel() const { return waitThreshold_ != 0; }
 
     const tGeometry geometry_;

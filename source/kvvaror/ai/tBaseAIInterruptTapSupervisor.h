@@ -21,8 +21,6 @@ class tAIInterruptTapDestination final : public tBaseAIInterruptTap::iDestinatio
     void reportEnd(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status) override {
         buffer->reportEnd(result, status);
     }
-    void beginRest() override { buffer->beginRest(); }
-    void dropRest() override { buffer->dropRest(); }
 };
 
 inline constexpr tSupervisorTraits<tBaseAIInterruptTap> kAIInterruptTapTraits{

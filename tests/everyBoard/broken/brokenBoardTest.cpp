@@ -19,20 +19,19 @@ struct BrokenBoard : tFunctionRig {
 
     bool hasLargeMemory() const { return model.hasClockedLines && !model.isNewer; }
 
-    // It says so for a while only, so that a driver that believes it comes back too, and fails the test.
-    void keepFIFOFromRunningEmpty() {
+    // For a while only, so that a driver that believes it comes back too, and fails the test.
+    struct tStuckBits {
+        u32 offset, set, cleared;
+    };
+    void stick(const std::vector<tStuckBits>& registers) {
         constexpr u64 kWhile = 20 * kSecond;
         board.setImperfections({.accessTime = 200 * kMicrosecond});  // so that seconds take few of them
-        const u64 end = tPlatformClock::now() + kWhile;
-        struct {
-            u32 offset, set, cleared;
-        } const status = model.isNewer      ? decltype(status){0x44C, 0b101, 0}  // single samples, and words
-                         : hasLargeMemory() ? decltype(status){0x204, 0, 1 << 2}
-                                            : decltype(status){0x04, 0, 1 << 12};
-        board.setReadFault([=](const nKvHostSim::tRegisterAccess& read) {
-            const bool isStatus = read.space == 0 && read.offset == status.offset;
-            return isStatus && tPlatformClock::now() < end ? (read.value | status.set) & ~status.cleared
-                                                           : read.value;
+        board.setReadFault([=, end = tPlatformClock::now() + kWhile](const auto& read) {
+            u32 value = read.value;
+            for (const auto& [offset, set, cleared] : registers)
+                if (read.space == 0 && read.offset == offset && tPlatformClock::now() < end)
+                    value = (value | set) & ~cleared;
+            return value;
         });
     }
     void mend() {
@@ -56,7 +55,14 @@ TEST_P(BrokenBoard, GivesNoSamplesWhenItsFIFONeverRunsEmpty) {
         std::function<void()> act;
         i32 code;
     } faults[]{
-        {"never empty", true, [this] { keepFIFOFromRunningEmpty(); }, kStatusFIFONotEmptied},
+        {"words and single samples for ever", model.isNewer, [this] { stick({{0x44C, 0b101, 0}}); },
+         kStatusFIFONotEmptied},
+        {"always five words", model.isNewer, [this] { stick({{0x44C, 0x50004, 0}}); }, kStatusFIFONotEmptied},
+        {"never empty", !model.isNewer,
+         [this] { stick({hasLargeMemory() ? tStuckBits{0x204, 0, 1 << 2} : tStuckBits{0x04, 0, 1 << 12}}); },
+         kStatusFIFONotEmptied},
+        {"stuck status and write position", hasLargeMemory(),
+         [this] { stick({{0x204, 1 << 3, 1 << 2}, {0x218, 0x1000, ~0x1000u}}); }, kStatusFIFONotEmptied},
         {"no FPGA image", hasLargeMemory() && model.outputs != 0, [this] { board.coldStart(); },
          kStatusHardwareTimeout},
         {"pulled out", true, [this] { board.setPlugged(false); }, kStatusHardwareTimeout},

@@ -102,6 +102,7 @@ class tFakeFIFO final : public tBaseAIDeviceFIFO {
     void setDataInterruptCondition(tAIFIFOCondition value, tStatus2&, bool) override { condition = value; }
     void flushLevels(tStatus2&) override {}
     void releaseLastWords(tStatus2&) override { areLastWordsReleased = true; }
+    u64 countRest() override { return 2 * getCapacity(); }
 
     tAIFIFOCondition condition = tAIFIFOCondition::kNotEmpty;
     bool isOverflowing = false, areLastWordsReleased = false;

@@ -27,10 +27,8 @@ tAIDeviceFIFO::tAIDeviceFIFO(const tGeometry& geometry, nSylRLP100::tVariantTag 
       isSimulated_(isSimulated),
       words_(board_.getAddressSpace().base +
                  kBoardRegisters[static_cast<u32>(kAIFIFOData + (isPlain_ ? 0 : 1))].offset,
-             tAIDataRegister::kUpperHalfFirst),
-      halfFullWords_(isPlain_ ? getDepth() / 2 : kEagerHalfFull),
-      mostRest_(getCapacity() + tAIDataRegister::kMostHeld + 1),
-      rest_(new u16[mostRest_]) {}
+             tAIDataRegister::kUpperHalfFirst, getCapacity()),
+      halfFullWords_(isPlain_ ? getDepth() / 2 : kEagerHalfFull) {}
 
 // ---- Samples
 
@@ -51,17 +49,7 @@ u32 tAIDeviceFIFO::countWords(tStatus2& status) {
     return nKvQrt200::kIsAIFIFOHalfFull.extract(word) != 0 && halfFullWords_ > 1 ? halfFullWords_ - 1 : 1;
 }
 
-// The flags don't tell how many samples there are. So the rest of a run is read before anybody gets it.
-u64 tAIDeviceFIFO::countRest() {
-    tStatus2 dropped;
-    nextRest_ = restEnd_ = 0;
-    restEnd_ = read(rest_.get(), mostRest_, dropped);
-    return restEnd_ < mostRest_ ? restEnd_ : 0;
-}
-
 u32 tAIDeviceFIFO::countReady(tStatus2& status) {
-    if (nextRest_ != restEnd_)
-        return restEnd_ - nextRest_;
     return std::max(2 * countWords(status) + words_.countHeld(), 1u);
 }
 
@@ -70,12 +58,6 @@ u32 tAIDeviceFIFO::readWords(u16* destination, u32 count, tStatus2& status) {
 }
 
 u32 tAIDeviceFIFO::read(u16* destination, u32 count, tStatus2& status) {
-    if (nextRest_ != restEnd_) {
-        const u32 taken = std::min(count, restEnd_ - nextRest_);
-        std::copy_n(&rest_[nextRest_], taken, destination);
-        nextRest_ += taken;
-        return taken;
-    }
     u32 done = readWords(destination, count, status);
     while (done < count && !isEmpty(status, kCountsSingleSample) && status.code >= 0) {
         if (isEmpty(status, kWholeWords)) {  // a single sample, whose partner has not come meanwhile
@@ -93,7 +75,7 @@ u32 tAIDeviceFIFO::read(u16* destination, u32 count, tStatus2& status) {
 bool tAIDeviceFIFO::isEmpty(tStatus2& status, bool countsSingleSample) {
     if (isSimulated_)
         return true;
-    if (nextRest_ != restEnd_ || words_.countHeld() != 0 || !isSet(nKvQrt200::kIsAIFIFOEmpty, status))
+    if (words_.countHeld() != 0 || !isSet(nKvQrt200::kIsAIFIFOEmpty, status))
         return false;
     return !countsSingleSample ||
            board_.readField(isPlain_ ? kHasLegSingleSample : kHasSingleSample, &status) == 0;
@@ -103,7 +85,6 @@ void tAIDeviceFIFO::clear(tStatus2& status) {
     if (status.code < 0)
         return;
     words_.clear();
-    nextRest_ = restEnd_ = 0;
     if (isPlain_)
         return chip_.strobeSync(nKvQrt200::tQRTHelper::kEmptyAIFIFO, status);
     if (!isEmpty(status, kCountsSingleSample))

@@ -39,7 +39,7 @@ class tAIDeviceFIFO final : public tBaseAIDeviceFIFO {
     }
     u32 readFlags(nKvDiag100::tStatus2& status);
     u32 countWords(nKvDiag100::tStatus2& status);
-    u64 countRest() override;
+    u64 countRest() override { return holdRest(words_); }
     void requestEmpty(bool on, nKvDiag100::tStatus2& status);
     u32 getRequest() const;
     void stageRequest(nKvDiag100::tStatus2& status) override;
@@ -52,9 +52,6 @@ class tAIDeviceFIFO final : public tBaseAIDeviceFIFO {
     tAIDataRegister words_;
     tAIFIFOCondition condition_ = tAIFIFOCondition::kNotEmpty;
     u32 halfFullWords_;  // as the hardware has it
-    const u32 mostRest_;
-    const std::unique_ptr<u16[]> rest_;  // of a run, out of the FIFO already
-    u32 nextRest_ = 0, restEnd_ = 0;
 };
 
 }  // namespace nSylP100

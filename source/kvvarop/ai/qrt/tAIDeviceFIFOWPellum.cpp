@@ -98,16 +98,18 @@ u32 tAIDeviceFIFOWPellum::countBytes(tStatus2& status) {
     return status.code < 0 ? 0 : read < written ? written - read : geometry_.size - read + written;
 }
 
-// A ring with equal positions is full or empty, and a broken one may call itself not empty. So its level is
-// asked too; the next clear restores it.
+// A broken FPGA may tell anything, and its memory is too large to look through first. So the level is asked
+// as well: there must be about as many bytes as the positions tell. The next clear restores it.
 u64 tAIDeviceFIFOWPellum::countRest() {
     tStatus2 dropped;
-    u32 bytes = countBytes(dropped);
-    if (bytes == geometry_.size) {
-        fpga_.writeField(kInputLevelInBytes, geometry_.size - window_.blockSizeInBytes, &dropped);
-        if (ask(kIsInputLevelReached, dropped) == 0)
-            bytes = 0;
-    }
+    const u32 bytes = countBytes(dropped), block = window_.blockSizeInBytes;
+    const auto isReached = [&](u32 level) {
+        fpga_.writeField(kInputLevelInBytes, level, &dropped);
+        return ask(kIsInputLevelReached, dropped) != 0;
+    };
+    if (bytes != 0 && (!isReached(bytes - std::min(bytes, block)) ||
+                       (bytes + block < geometry_.size && isReached(bytes + block))))
+        return 0;
     return bytes / sizeof(u16) + words_.countHeld() + countSingleSamples(dropped);
 }
 

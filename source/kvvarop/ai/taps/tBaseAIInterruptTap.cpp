@@ -45,10 +45,7 @@ void tBaseAIInterruptTap::onRecordEnd(tStatus2& status) {
     path_.awaitLastConversion();
     tStatus2 result;
     fifo_.beginRest();
-    destination_->beginRest();
     move(kAtEnd, result);
-    if (result.code == kStatusFIFONotEmptied || result.code == kStatusHardwareTimeout)
-        destination_->dropRest();
     endRun(result, status);
     fifo_.enableDataInterrupt(status);
 }

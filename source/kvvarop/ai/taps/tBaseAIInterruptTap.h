@@ -17,9 +17,6 @@ class tBaseAIInterruptTap final : public tBaseAIRunTap, private tBaseAIDeviceFIF
         // Takes so many bytes out of the FIFO and answers how many it took.
         virtual u32 transfer(u32 bytes, nKvDiag100::tStatus2& status) = 0;
         virtual void reportEnd(const nKvDiag100::tStatus2& result, nKvDiag100::tStatus2& status) = 0;
-        // What comes after the first call is the rest of the run; the second drops it again.
-        virtual void beginRest() {}
-        virtual void dropRest() {}
     };
 
     // Samples that are refused at the end of a record are reported under the name of `lastSamplesUnit`.

@@ -23,7 +23,7 @@ tTarselSylvarAIDeviceFIFO::tTarselSylvarAIDeviceFIFO(const tGeometry& geometry, 
                         sourceOf(dispatcher, nSylRLP100::kAIFIFODataSource), status),
       board_(board),
       words_(board.getAddressSpace().base + kBoardRegisters[static_cast<u32>(kAIFIFOData)].offset,
-             tAIDataRegister::kUpperHalfFirst) {
+             tAIDataRegister::kUpperHalfFirst, getCapacity()) {
     board_.writeField(kAIFIFODataWords, 1, &status);
 }
 

@@ -30,6 +30,7 @@ class tTarselSylvarAIDeviceFIFO final : public tBaseAIDeviceFIFO {
     void flushLevels(nKvDiag100::tStatus2& status) override;
 
   private:
+    u64 countRest() override { return holdRest(words_); }
     void program(nKvDiag100::tStatus2& status) override;
     void checkCount(u32 words, nKvDiag100::tStatus2& status) const;
     u32 countWords(nKvDiag100::tStatus2& status);
