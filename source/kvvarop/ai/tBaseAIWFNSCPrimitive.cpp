@@ -1,7 +1,6 @@
 #include "kvvarop/ai/tBaseAIWFNSCPrimitive.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "kvchipp/runAtomically.h"
 
@@ -86,24 +85,23 @@ void tBaseAIWFNSCPrimitive::waitPolling(tStatus2& status) {
         converter_.acknowledgeSampleStart(status);
     if (hasMissedClock)
         engine_.sampleClocks.miss();
-    const bool mayHaveOldScans = hasMissedClock || !canBeLate;  // the acknowledge can have hidden a clock
     if (!isLate || (settings.waitsWhenLate && timeout_ != 0))
-        pollSampleStart(begin, mayHaveOldScans, status);
+        pollSampleStart(begin, hasMissedClock, status);
     if (isLate)
         reportLate(status);
 }
 
-// Goes on from a first look that came after `begin`. What has begun before the next clock is old, and the
-// reader may pass over it now. A scan can arrive late, so it is asked again and again. But the clock is
-// usually about to come, so the first looks follow each other quickly.
-void tBaseAIWFNSCPrimitive::pollSampleStart(u64 begin, bool mayHaveOldScans, tStatus2& status) {
+// Looks until the next clock comes; the caller has looked once, after `begin`. What begins before that clock
+// is old, and the reader may pass over it meanwhile, again and again, because a scan reaches the FIFO later
+// than its clock. But the clock is usually about to come, so the first looks follow each other without that.
+void tBaseAIWFNSCPrimitive::pollSampleStart(u64 begin, bool hasMissedClock, tStatus2& status) {
     constexpr u32 kQuickLooks = 5;
     u64 lastLook = begin, nextLook = begin;  // each time is asked for just before the look
     bool hasPassed = false;
     deadline_.reset();
     for (u32 looks = 0; !isStopRequested_ && status.code >= 0; ++looks) {
         const bool isQuick = looks < kQuickLooks;
-        hasPassed = (!isQuick || (looks == 0 && mayHaveOldScans)) && engine_.sampleClocks.passOldScans();
+        hasPassed = (!isQuick || (looks == 0 && hasMissedClock)) && engine_.sampleClocks.passOldScans();
         if (const i32 failure = engine_.getFailure())
             raise(status, failure);
         else if (!isQuick && deadline_.endsLooking(&status.code))
@@ -126,20 +124,13 @@ void tBaseAIWFNSCPrimitive::pollSampleStart(u64 begin, bool mayHaveOldScans, tSt
         engine_.sampleClocks.count();
 }
 
-// The failure of a run signals no event, so the waiter looks for one now and then. When the time is over, the
-// clock may have come, and only its interrupt be late.
+// A clock may have come whose interrupt is still on its way. It ends this wait, unless the loop has read its
+// scan already.
 void tBaseAIWFNSCPrimitive::waitEvent(tStatus2& status) {
-    constexpr u32 kLongestSleep = 100;  // milliseconds
     if (waitsDone_ == 0)
         engine_.enableSampleStartInterrupt(status);
-    // The interrupt of a clock may still be on its way. It ends this wait, unless its scan has been read
-    // already.
-    bool mayHaveBeenRead = false;
     u32 clocks = 0;
-    nKvChip100::runAtomically(&engine_.getBus(), status, [&] {
-        mayHaveBeenRead = converter_.isSampleStartPending(status);
-        clocks = clocks_;
-    });
+    const bool isInterruptDue = isClockPending(clocks, status);
     const bool isLate = isChecked() && consumedClocks_ != clocks;
     consumedClocks_ = clocks;
     if (!isLate || settings.waitsWhenLate) {
@@ -147,22 +138,12 @@ void tBaseAIWFNSCPrimitive::waitEvent(tStatus2& status) {
             engine_.sampleClocks.passOldScans();
         deadline_.reset();
         deadline_.startIfFinite(&status.code);
-        const auto comesWithin = [&](u32 time) { return clockEvent_->wait(time, nullptr) != 0; };
-        const auto hasClockCome = [&] {
-            const u32 now = clocks_;
-            if (now != clocks && std::exchange(mayHaveBeenRead, false) && engine_.sampleClocks.hasReadAll())
-                consumedClocks_ = clocks = now;
-            return now != clocks;
-        };
-        while (!hasClockCome() && !isStopRequested_ && status.code >= 0) {
-            const u32 left = deadline_.waitTimeout(&status.code);
-            if (const i32 failure = engine_.getFailure())
-                raise(status, failure);
-            else if (!comesWithin(std::min(left, kLongestSleep)) && left <= kLongestSleep &&
-                     !(hasComeSince(clocks, status) && comesWithin(kLongestSleep)))
-                raise(status, kStatusTimeout);
+        clocks = awaitInterrupt(status);
+        if (clocks != consumedClocks_ && isInterruptDue && engine_.sampleClocks.hasReadAll()) {
+            consumedClocks_ = clocks;
+            awaitInterrupt(status);
         }
-        if (clocks_ != clocks)
+        if (clocks_ != consumedClocks_)
             ++consumedClocks_;
         engine_.sampleClocks.miss();  // an interrupt can stand for several clocks
     }
@@ -170,13 +151,33 @@ void tBaseAIWFNSCPrimitive::waitEvent(tStatus2& status) {
         reportLate(status);
 }
 
-// Whether there was another clock, also when its interrupt is still on its way.
-bool tBaseAIWFNSCPrimitive::hasComeSince(u32 clocks, tStatus2& status) {
-    bool hasCome = false;
+// Waits until interrupts have told of more clocks than the waits have used, and answers of how many. The
+// failure of a run signals no event, so it is looked for now and then. When the time is over, the clock may
+// have come, and only its interrupt be late.
+u32 tBaseAIWFNSCPrimitive::awaitInterrupt(tStatus2& status) {
+    constexpr u32 kLongestSleep = 100;  // milliseconds
+    const auto comesWithin = [&](u32 time) { return clockEvent_->wait(time, nullptr) != 0; };
+    while (clocks_ == consumedClocks_ && !isStopRequested_ && status.code >= 0) {
+        const u32 left = deadline_.waitTimeout(&status.code);
+        u32 clocks = 0;
+        if (const i32 failure = engine_.getFailure())
+            raise(status, failure);
+        else if (!comesWithin(std::min(left, kLongestSleep)) && left <= kLongestSleep &&
+                 !((isClockPending(clocks, status) || clocks != consumedClocks_) &&
+                   comesWithin(kLongestSleep)))
+            raise(status, kStatusTimeout);
+    }
+    return clocks_;
+}
+
+// Whether a clock has come whose interrupt is still on its way, and how many the interrupts have told of.
+bool tBaseAIWFNSCPrimitive::isClockPending(u32& clocks, tStatus2& status) {
+    bool isPending = false;
     nKvChip100::runAtomically(&engine_.getBus(), status, [&] {
-        hasCome = converter_.isSampleStartPending(status) || clocks_ != clocks;
+        isPending = converter_.isSampleStartPending(status);
+        clocks = clocks_;
     });
-    return hasCome;
+    return isPending;
 }
 
 void tBaseAIWFNSCPrimitive::reportLate(tStatus2& status) {

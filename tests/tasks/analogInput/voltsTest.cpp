@@ -198,6 +198,19 @@ TEST_P(NewerInput, AbortAndRemovalEndABlockedReadAndNothingStaysHeld) {
     }
 }
 
+// A sample without a partner leaves the FIFO only at the end of its record, of which an interrupt tells.
+TEST(OnDemandInput, GetsItsSampleHoweverLateTheInterrupt) {
+    for (const char* const model : {"R754", "R784", "R745", "R773"}) {
+        tInputRig rig(model);
+        rig.board.setInterruptLatency(100 * kMillisecond);
+        for (const u32 timeout : {1, 1000}) {
+            const u64 begin = tPlatformClock::now();
+            EXPECT_EQ(rig.readRaw(1, timeout).size(), 1u) << model << rig.describe();
+            EXPECT_LT(tPlatformClock::now() - begin, kMillisecond) << model;
+        }
+    }
+}
+
 // ---- Stored calibration
 
 struct StoredCalibration : testing::Test, tInputRig {
@@ -403,6 +416,23 @@ TEST(SinglePointLoop, IsNotAScanBehindAfterAHoldUp) {
     }
 }
 
+// It works for about a period between the wait and the read, so the next scan may be under way.
+TEST(SinglePointLoop, GetsTheNewestScanAfterItsOwnWork) {
+    for (const i32 mechanism : {kProgrammedIO, kDMA}) {
+        for (u64 work = 44; work < 52; ++work) {
+            tLoopRig rig("R773", 50 * kMicrosecond, mechanism);
+            rig.task->start(rig.status);
+            for (u32 round = 0; round < 130; ++round) {
+                rig.wait();
+                rig.time.advance(work * kMicrosecond);
+                ASSERT_NO_FATAL_FAILURE(rig.readNewest()) << mechanism << " " << work << " " << round;
+                rig.takeCode();
+            }
+            rig.task->stop(rig.status);
+        }
+    }
+}
+
 // The thread and DMA stand still at the same time.
 TEST(SinglePointLoop, GetsTheNewestScanAfterAPauseOfDMA) {
     for (const char* const model : {"R773", "R784"}) {
@@ -430,6 +460,34 @@ TEST(SinglePointLoop, AReadEndsWhenTheClockIsAsFastAsItself) {
         EXPECT_LT(tPlatformClock::now() - begin, 5 * kMillisecond);
     }
     rig.task->stop(rig.status);
+}
+
+// A late wait passes over old scans, and new ones come as quickly. In the second case the waiter stays in
+// step with the clock, so that mostly the interrupt's handler is there before it sees that the next scan has
+// begun.
+TEST(SinglePointLoop, AWaitEndsWhenTheClockIsFasterThanTheReader) {
+    constexpr u32 kRuns = 100, kUnchecked = 10;
+    const struct {
+        i32 clockWait;
+        u32 channels;
+        u64 period, accessTime, longest;
+    } cases[] = {{kWaitPoll, 8, 5 * kMicrosecond, kMicrosecond, 100 * kMicrosecond},
+                 {kWaitBlocking, 6, 11'250, 2 * kMicrosecond, 2 * kMillisecond}};
+    for (const auto& [clockWait, channels, period, accessTime, longest] : cases) {
+        tLoopRig rig("R773", period, kProgrammedIO, clockWait, accessTime, channels);
+        rig.set(kUncheckedSampleClocks, kUnchecked);
+        for (u32 run = 0; run < kRuns; ++run) {
+            rig.task->start(rig.status);
+            for (u32 round = 0; round <= kUnchecked; ++round) {
+                rig.time.advance(20 * kMicrosecond);
+                const u64 begin = tPlatformClock::now();
+                rig.wait();
+                EXPECT_LT(tPlatformClock::now() - begin, longest) << clockWait << " " << run << " " << round;
+            }
+            EXPECT_EQ(rig.takeCode(), kWarningClockMissed);
+            rig.task->stop(rig.status);
+        }
+    }
 }
 
 // The first waits acknowledge the last clock before they look for the next. One may come just before that.

@@ -346,37 +346,36 @@ u32 tBaseAIImmediateDMATap::findNewestFilling(u32 filling, FindFilling findFilli
     return findFilling();
 }
 
-// Only in one wait between two reads, so that a ring that nobody reads costs no time.
+// Moves `oldEnd_` behind the newest scan that has begun. The scan of the next clock will stand there, and the
+// reader finds it without a search.
 bool tBaseAIImmediateDMATap::passOldScans() {
-    const tPassersTurn turn(*this);
-    if (!turn.isHeld())
-        return false;
-    tStatus2 dropped;
-    const u32 clocks = engine_.sampleClocks.get();
-    const auto findFilling = [&] { return ring_.findScan(map_->readRegister(kMemoryAddress, &dropped)); };
-    const bool hasClockCome = engine_.sampleClocks.getSinceNewest() != 0;
-    bool hasPassed = false;
-    if (getState() == kArmed && (oldEnd_ == readPosition_ || !hasClockCome)) {
+    return actBetweenReads([this] {
+        tStatus2 dropped;
+        const auto findFilling = [&] { return ring_.findScan(map_->readRegister(kMemoryAddress, &dropped)); };
+        const bool hasClockCome = engine_.sampleClocks.getSinceNewest() != 0;
+        if (hasClockCome &&
+            oldEnd_ != readPosition_)  // a loop that waits without reading has no use for more
+            return false;
         const u32 filling = findFilling();
-        hasPassed = filling != oldEnd_ || hasClockCome;
-        if (hasPassed) {
-            oldEnd_ = findNewestFilling(filling, findFilling, dropped);
-            engine_.sampleClocks.setNewestKnown(clocks);
-        }
-    }
-    return hasPassed;
+        if (!hasClockCome && filling == oldEnd_)  // no scan has begun
+            return false;
+        oldEnd_ = findNewestFilling(filling, findFilling, dropped);
+        engine_.sampleClocks.setNewestKnown(engine_.sampleClocks.get());
+        return true;
+    });
 }
 
 bool tBaseAIImmediateDMATap::hasReadAll() {
-    const tPassersTurn turn(*this);
-    tStatus2 dropped;
-    const auto isAtEnd = [&] {
-        return ring_.findScan(map_->readRegister(kMemoryAddress, &dropped)) == readPosition_;
-    };
-    if (!turn.isHeld() || getState() != kArmed || !isAtEnd())
-        return false;
-    path_.awaitPresentScan();
-    return hasMovedAll(dropped) && isAtEnd();  // else DMA stands still, perhaps because the ring is full
+    return actBetweenReads([this] {
+        tStatus2 dropped;
+        const auto isAtEnd = [&] {
+            return ring_.findScan(map_->readRegister(kMemoryAddress, &dropped)) == readPosition_;
+        };
+        if (!isAtEnd())
+            return false;
+        path_.awaitPresentScan();
+        return hasMovedAll(dropped) && isAtEnd();  // else DMA stands still, perhaps because the ring is full
+    });
 }
 
 bool tBaseAIImmediateDMATap::takeByPosition(u16* destination, bool& isOnTime,

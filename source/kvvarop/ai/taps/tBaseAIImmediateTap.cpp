@@ -151,7 +151,8 @@ u32 tBaseAIImmediateTap::readScans(u16* destination, u32 scans, u32 timeout, u32
             ++done;
             if (endsCancelled(done < scans, status))
                 break;
-            // Scans that are there at the first look hardly ever ask for the time, and a single one never.
+            // A read that starts its scans itself finds each at its first looks, and those do not ask for the
+            // time. So it is asked here, after the first scan and then now and then.
             constexpr u32 kScansBetweenLooks = 16;
             if (settings.isPrimed && done < scans && done % kScansBetweenLooks == 1 &&
                 deadline_.endsLooking(&status.code)) {
@@ -186,91 +187,82 @@ bool tBaseAIImmediateTap::readOne(u16*& destination, tStatus2& status) {
     const bool isExempt = countedReads_ <= settings.backlogGraceReads;
     if (settings.isCounted && isExempt)
         ++countedReads_;
+    const bool isWhole =
+        settings.isDraining ? readNewest(destination, status) : awaitScans(destination, 1, status) != 0;
+    const bool isLate = settings.isDraining ? scansPassed_ > 1 : left_ != 0;
+    scansPassed_ = 0;
+    if (settings.isCounted && !isExempt && isLate && !isCancelled_)
+        nSylRLP100::raiseWithDevice(status, settings.backlogIsWarning ? kWarningLate : kStatusLate, device_);
+    return isWhole;
+}
 
-    const u32 clocks = engine_.sampleClocks.get();
-    const u32 newClocks = settings.isDraining ? engine_.sampleClocks.getSinceNewest() : 0;
+// Reads the newest scan. Counts in `scansPassed_` this one and those that it passes over.
+bool tBaseAIImmediateTap::readNewest(u16*& destination, tStatus2& status) {
+    const u32 clocks = engine_.sampleClocks.get(), newClocks = engine_.sampleClocks.getSinceNewest();
     bool isNextNewest = newClocks == 1;
     if (newClocks != 0)
         deadline_.allowForScan(&status.code);
-    const u32 scansPassed = std::exchange(scansPassed_, 0);
-    const auto reportLate = [&](bool isLate) {
-        if (settings.isCounted && !isExempt && isLate)
-            nSylRLP100::raiseWithDevice(status, settings.backlogIsWarning ? kWarningLate : kStatusLate,
-                                        device_);
-    };
-    if (settings.isDraining && !isNextNewest && (scansPassed != 0 || !fifo_.isEmpty(status)))
+    if (!isNextNewest && (scansPassed_ != 0 || !fifo_.isEmpty(status)))
         path_.awaitPresentScan();  // a newer scan may be under way
-    if (takePassedScan(destination, isNextNewest, status)) {
-        reportLate(scansPassed > 1);
+    if (takePassedScan(destination, isNextNewest, status))
         return true;
-    }
 
-    // While it drains the FIFO, every pass writes to the same place, so the newest scan stays. A very fast
-    // clock fills the FIFO as quickly. After as many samples as it holds, this scan is newer than the call.
-    bool isWhole, isMoreWaiting;
+    // Every pass writes to the same place, so the newest scan stays. A very fast clock fills the FIFO as
+    // quickly as this drains it. After as many samples as it holds, this scan is newer than the call.
+    bool isMoreWaiting;
     u16* end;
-    u32 passes = 0;
     u64 moved = 0;
     do {
         end = destination;
-        isWhole = awaitScans(end, 1, status) != 0;
-        ++passes;
+        ++scansPassed_;
+        if (awaitScans(end, 1, status) == 0)
+            return false;
         moved += static_cast<u64>(end - destination) * sizeof(u16);
-        if (settings.isDraining && settings.isCounted && moved > fifo_.getSize())
+        if (settings.isCounted && moved > fifo_.getSize())
             nSylRLP100::raiseWithDevice(status, kStatusOverwritten, device_);
-        isMoreWaiting =
-            (settings.isDraining || settings.isCounted) && status.code >= 0 && !isCancelled_ && left_ != 0;
-        if (isNextNewest && isWhole && (isMoreWaiting || hasNextBegun_)) {
+        isMoreWaiting = left_ != 0;
+        if (isNextNewest && (isMoreWaiting || hasNextBegun_)) {
             isNextNewest = false;  // it was not, and another may be under way
             path_.awaitPresentScan();
             isMoreWaiting = !fifo_.isEmpty(status);
         }
-    } while (settings.isDraining && isMoreWaiting && moved <= fifo_.getSize());
+    } while (isMoreWaiting && status.code >= 0 && !isCancelled_ && moved <= fifo_.getSize());
     destination = end;
-    if (settings.isDraining && isWhole)
-        engine_.sampleClocks.setNewestKnown(clocks);
-    if (settings.isDraining && endsCancelled(kShort, status))  // newer scans may have been left
-        return false;
-
-    reportLate(settings.isDraining ? passes > 1 || scansPassed != 0 : isMoreWaiting);
-    return isWhole;
+    engine_.sampleClocks.setNewestKnown(clocks);
+    return !endsCancelled(kShort, status);  // newer scans may have been left
 }
 
-// Only once between two reads, so that a FIFO that nobody reads still overflows.
+// Keeps the newest scan that has begun for a reader that comes before the next clock. Does so only once
+// between two reads, so that a FIFO that nobody reads still overflows.
 bool tBaseAIImmediateTap::passOldScans() {
-    const tPassersTurn turn(*this);
-    if (!turn.isHeld())
-        return false;
-    tStatus2 dropped;
-    const u32 clocks = engine_.sampleClocks.get();
-    const bool passes = getState() == kArmed && passedCount_ == 0 &&
-                        (engine_.sampleClocks.getSinceNewest() != 0 || !fifo_.isEmpty(dropped));
-    if (passes) {
+    return actBetweenReads([this] {
+        tStatus2 dropped;
+        if (passedCount_ != 0 || (engine_.sampleClocks.getSinceNewest() == 0 && fifo_.isEmpty(dropped)))
+            return false;
         path_.awaitPresentScan();
         // The scans of a very fast clock come as quickly as they are passed over, so its next one ends this.
         // A wait for the interrupt does not see that clock here, hence the limit; the reader takes the rest.
         constexpr u32 kMostAtOnce = 100;
-        u16* end = nullptr;
         do {
-            end = passed_.data();
-            const u32 taken = isSkipping_ ? readScanSkipping(end, dropped) : takeScans(end, 1, dropped);
-            if (taken == 0)
+            u16* end = passed_.data();
+            if ((isSkipping_ ? readScanSkipping(end, dropped) : takeScans(end, 1, dropped)) == 0)
                 break;
             passedCount_ = static_cast<u32>(end - passed_.data());
             ++scansPassed_;
         } while (scansPassed_ < kMostAtOnce && !converter_.isSampleStartPending(dropped));
-        engine_.sampleClocks.setNewestKnown(clocks);
-    }
-    return passes;
+        engine_.sampleClocks.setNewestKnown(engine_.sampleClocks.get());
+        return true;
+    });
 }
 
 bool tBaseAIImmediateTap::hasReadAll() {
-    const tPassersTurn turn(*this);
-    tStatus2 dropped;
-    if (!turn.isHeld() || getState() != kArmed || passedCount_ != 0 || !fifo_.isEmpty(dropped))
-        return false;
-    path_.awaitPresentScan();
-    return fifo_.isEmpty(dropped);
+    return actBetweenReads([this] {
+        tStatus2 dropped;
+        if (passedCount_ != 0 || !fifo_.isEmpty(dropped))
+            return false;
+        path_.awaitPresentScan();
+        return fifo_.isEmpty(dropped);
+    });
 }
 
 // Gives the newest of the scans that have been passed over when no other has come since.

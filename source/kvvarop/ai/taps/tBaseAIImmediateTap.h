@@ -70,6 +70,7 @@ class tBaseAIImmediateTap final : public tBaseAITap,
     void setWaiter(std::unique_ptr<iWaiter> waiter);
     bool startScan(u16* dropped, nKvDiag100::tStatus2& status);
     bool readOne(u16*& destination, nKvDiag100::tStatus2& status);
+    bool readNewest(u16*& destination, nKvDiag100::tStatus2& status);
     u32 awaitScans(u16*& destination, u32 scans, nKvDiag100::tStatus2& status);
     static constexpr bool kShort = true;
     bool endsCancelled(bool isShort, nKvDiag100::tStatus2& status) const;

@@ -66,8 +66,10 @@ tBaseAITap::tReadersTurn::tReadersTurn(tBaseAITap& tap, u32 timeout, u32 timeUni
         return left == tDeadline::kNever ? tPlatformClock::kNever
                                          : tPlatformClock::now() + left * kMillisecond;
     });
-    if (!reading_->isHeld()) {  // perhaps no reader had it, but a wait that passes over old scans
-        const tRecursiveLockGuard nobodyPasses(tap.passing_);
+    // Perhaps nobody reads, and another thread only acts between two reads. That takes microseconds, so a
+    // reader whose time is over, or who has none, waits for its end.
+    if (!reading_->isHeld()) {
+        const tRecursiveLockGuard nobodyActs(tap.acting_);
         reading_.emplace(tap.reading_, [] { return u64{0}; });
     }
     if (!reading_->isHeld())

@@ -39,9 +39,20 @@ class tBaseAITap {
     tRecursiveLock reading_;
     virtual void endReading() {}
     class tReadersTurn;
-    // Held by whoever takes the lock of reading for some microseconds only, without being a reader.
-    tRecursiveLock passing_;
-    class tPassersTurn;
+    // For whoever is no reader, but needs the armed tap for some microseconds. Answers what the action does,
+    // and false without it when somebody is reading.
+    template <class Action>
+    bool actBetweenReads(Action action) {
+        if (!acting_.tryTake())
+            return false;
+        bool result = false;
+        if (reading_.tryTake()) {
+            result = state_ == kArmed && action();
+            reading_.giveBack();
+        }
+        acting_.giveBack();
+        return result;
+    }
 
     virtual void onReserve(nKvDiag100::tStatus2&) {}
     virtual void onAttach(nKvDiag100::tStatus2&) {}
@@ -61,6 +72,7 @@ class tBaseAITap {
     void stepDown(u32 state, nKvDiag100::tStatus2& status);
 
     u32 state_ = kReleased;
+    tRecursiveLock acting_;  // held together with the lock of reading by whoever acts between two reads
 };
 
 // Holds the lock of reading for a scope. The reader's time-out also runs while another thread reads, and when
@@ -75,32 +87,6 @@ class tBaseAITap::tReadersTurn {
   private:
     tDeadline deadline_;
     std::optional<tTimedLockGuard> reading_;
-};
-
-// Holds the lock of reading for a scope if it is free at once.
-class tBaseAITap::tPassersTurn {
-  public:
-    explicit tPassersTurn(tBaseAITap& tap) : tap_(tap) {
-        if (!tap.passing_.tryTake())
-            return;
-        isHeld_ = tap.reading_.tryTake();
-        if (!isHeld_)
-            tap.passing_.giveBack();
-    }
-    ~tPassersTurn() {
-        if (isHeld_) {
-            tap_.reading_.giveBack();
-            tap_.passing_.giveBack();
-        }
-    }
-    tPassersTurn(const tPassersTurn&) = delete;
-    tPassersTurn& operator=(const tPassersTurn&) = delete;
-
-    bool isHeld() const { return isHeld_; }
-
-  private:
-    tBaseAITap& tap_;
-    bool isHeld_ = false;
 };
 
 }  // namespace nSylP100
