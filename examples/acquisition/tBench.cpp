@@ -47,18 +47,22 @@ std::string toUTF8(std::u16string_view text) {
 }  // namespace
 
 struct tBench::tParts {
-    tParts(const nSylRLP100::tBoardDescriptor& descriptor, tStatus2& status) : device(descriptor, status) {}
+    tParts(const nSylRLP100::tBoardDescriptor& descriptor, tTime kind, tStatus2& status)
+        : time(kind == kVirtualTime ? std::make_unique<nKvHostSim::tVirtualTime>() : nullptr),
+          device(descriptor, status) {}
 
     const tOnlyOne place;
-    const nKvHostSim::tVirtualTime time;
+    const std::unique_ptr<nKvHostSim::tVirtualTime> time;  // null: the machine's
     const tLoadedModule module;
     tSimulatedDevice device;
 };
 
-tBench::tBench(std::string_view boardName, tStatus2& status) {
+tBench::tBench(std::string_view boardName, tStatus2& status) : tBench(boardName, kMachineTime, status) {}
+
+tBench::tBench(std::string_view boardName, tTime time, tStatus2& status) {
     const nSylRLP100::tBoardDescriptor& descriptor = findSimulatedBoard(boardName);
     if (!isThereOne.exchange(true)) {
-        parts_ = std::make_unique<tParts>(descriptor, status);
+        parts_ = std::make_unique<tParts>(descriptor, time, status);
         return;
     }
     raise(status, kStatusHeldByOther, nKvExpert200::tReport().add(nKvDiag100::kItemDevice, u"Dev1"));

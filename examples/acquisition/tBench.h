@@ -8,13 +8,18 @@
 
 namespace nAcquisition {
 
-// What a small program finds around it: the module loaded, and one simulated board as "Dev1". Time is
-// virtual, so the program sees the same on every machine, however busy. There is one bench at a time: while
-// it lives, another gets kStatusHeldByOther and a board that no task can reach.
+// Virtual time passes only while the program waits in a call of this library, and then at once. So the
+// program sees the same on every machine, however busy, and hours take seconds. docs/usage.md tells its
+// rules.
+enum tTime { kMachineTime, kVirtualTime };
+
+// What a small program finds around it: the module loaded, and one simulated board as "Dev1". There is one
+// bench at a time: while it lives, another gets kStatusHeldByOther and a board that no task can reach.
 class tBench {
   public:
     tBench(std::string_view boardName,
            nKvDiag100::tStatus2& status);  // "PXIe-R754"; throws on an unknown one
+    tBench(std::string_view boardName, tTime time, nKvDiag100::tStatus2& status);
     ~tBench();
 
     nSimulation::tBoard& getBoard();  // from outside: its pins, and the errors of its parts

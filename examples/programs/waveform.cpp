@@ -30,10 +30,10 @@ int main() {
     task.write(volts, kSamples, kTimeout, status);
     task.start(status);
 
-    constexpr u32 kStep = 125, kDuration = 2000;  // milliseconds
-    for (u32 time = 0; time < kDuration && status.code >= 0; time += kStep) {
-        std::printf("%4u ms %6.2f V\n", time, bench.getBoard().getOutput(0));
-        tThreadUtility::sleep(kStep);
+    constexpr u32 kLooks = 16, kPause = 125;  // milliseconds
+    for (u32 look = 0; look < kLooks && status.code >= 0; ++look) {
+        std::printf("%6.2f V\n", bench.getBoard().getOutput(0));
+        tThreadUtility::sleep(kPause);
     }
     task.stop(status);
     return nAcquisition::toExitStatus(status);

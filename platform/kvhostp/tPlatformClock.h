@@ -4,7 +4,7 @@
 #include "kvhostp/timebase.h"
 
 // The one clock of the system: timebases, time wasters, sleeps, time-outs, simulated boards and the absolute
-// time read it. It is the monotonic clock of the machine until a test makes a tVirtualTime.
+// time read it. It is the monotonic clock of the machine until somebody makes a tVirtualTime.
 struct tPlatformClock {
     static constexpr u64 kNever = ~u64{0};
     static u64 now();                    // nanoseconds since the process started; takes no time

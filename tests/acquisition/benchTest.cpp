@@ -38,7 +38,7 @@ struct Bench : testing::Test {
     }
 
     tStatus2 status;
-    std::optional<tBench> bench{std::in_place, "PXIe-R754", status};
+    std::optional<tBench> bench{std::in_place, "PXIe-R754", kVirtualTime, status};
 };
 
 // ---- Time
@@ -137,7 +137,7 @@ TEST_F(Bench, RefusesAnotherBesideIt) {
     };
     {
         tStatus2 refusal;
-        tBench other("PCI-R750", refusal);
+        tBench other("PCI-R750", kVirtualTime, refusal);
         EXPECT_EQ(refusal.code, kStatusHeldByOther);
         EXPECT_NE(describe(refusal).find("bench"), std::string::npos) << describe(refusal);
         nSimulation::tBoard& board = other.getBoard();
@@ -154,10 +154,10 @@ TEST_F(Bench, RefusesAnotherBesideIt) {
 }
 
 TEST_F(Bench, MakesRoomForTheNext) {
-    for (const char* const board : {"PCI-R784", "PXI-R745"}) {
+    for (const auto& [board, time] : {std::pair("PCI-R784", kMachineTime), {"PXI-R745", kVirtualTime}}) {
         bench.reset();
         EXPECT_THROW(tBench("R999", status), std::invalid_argument);
-        bench.emplace(board, status);
+        bench.emplace(board, time, status);
         f64 volts = 0;
         bench->getBoard().setInput(0, 4);
         EXPECT_EQ(makeTask(u"Dev1/ai0", 10)->read(&volts, 1, 1000, status), 1u);

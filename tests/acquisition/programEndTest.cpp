@@ -49,8 +49,8 @@ class ProgramEndDeathTest : public testing::Test {
 };
 
 TEST_F(ProgramEndDeathTest, AStaticObjectPutsItsOutputToZero) {
-    const auto end = [&](std::string_view model) {
-        last.bench = std::make_unique<tBench>(model, status);
+    const auto end = [&](std::string_view model, tTime time) {
+        last.bench = std::make_unique<tBench>(model, time, status);
         put(3, status);
         tell(status);
         last.atEnd = [] {
@@ -61,14 +61,16 @@ TEST_F(ProgramEndDeathTest, AStaticObjectPutsItsOutputToZero) {
         std::exit(0);
     };
     for (const char* model : {"PXIe-R754", "PXI-R745"})
-        EXPECT_EXIT(end(model), testing::ExitedWithCode(0), "3\\.0 V, status 0\n-?0\\.0 V, status 0\n")
-            << model;
+        for (const tTime time : {kMachineTime, kVirtualTime})
+            EXPECT_EXIT(end(model, time), testing::ExitedWithCode(0),
+                        "3\\.0 V, status 0\n-?0\\.0 V, status 0\n")
+                << model << ", clock " << time;
 }
 
 TEST_F(ProgramEndDeathTest, AnotherThreadGoesOnWithItsTasks) {
     const auto end = [&] {
         static std::atomic<u32> tasks = 0;
-        last.bench = std::make_unique<tBench>("PXIe-R754", status);
+        last.bench = std::make_unique<tBench>("PXIe-R754", kVirtualTime, status);
         std::thread([] {
             for (tStatus2 own;; ++tasks) {
                 put(1, own);

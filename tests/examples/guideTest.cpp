@@ -18,7 +18,7 @@ class Guide : public testing::Test {
     ~Guide() override { EXPECT_EQ(nAcquisition::toExitStatus(status), 0); }
 
     nKvDiag100::tStatus2 status;
-    nAcquisition::tBench bench{"PXIe-R754", status};
+    nAcquisition::tBench bench{"PXIe-R754", nAcquisition::kVirtualTime, status};
 };
 
 constexpr f64 kVoltsPerCode = 20 * 1.01 / 65536;

@@ -27,13 +27,11 @@ TEST(Programs, ThatOfTheReadmeReadsVolts) {
 TEST(Programs, TheWaveformIsTwoPeriodsOfASineAtThePin) {
     constexpr double kOneSample = 5 * 2 * std::numbers::pi / 1000, kRounding = 0.005;  // volts, at most
     std::istringstream output(run("waveform"));
-    unsigned time, lines = 0;
+    unsigned looks = 0;
     double volts;
-    for (std::string unit; output >> time >> unit >> volts >> unit; ++lines) {
-        EXPECT_EQ(time, 125 * lines);
-        EXPECT_NEAR(volts, 5 * std::sin(2 * std::numbers::pi * time / 1000), kOneSample + kRounding) << time;
-    }
-    EXPECT_EQ(lines, 16u);
+    for (std::string unit; output >> volts >> unit; ++looks)
+        EXPECT_NEAR(volts, 5 * std::sin(2 * std::numbers::pi * looks / 8), kOneSample + kRounding) << looks;
+    EXPECT_EQ(looks, 16u);
 }
 
 TEST(Programs, TheDigitalLinesGiveBackWhatWasWritten) {
