@@ -9,8 +9,8 @@
 namespace nAcquisition {
 
 // Virtual time passes only while the program waits in a call of this library, and then at once. So the
-// program sees the same on every machine, however busy, and hours take seconds. docs/usage.md tells its
-// rules.
+// program sees the same on every machine, however busy, and a long wait is soon over. docs/usage.md tells
+// what to mind.
 enum tTime { kMachineTime, kVirtualTime };
 
 // What a small program finds around it: the module loaded, and one simulated board as "Dev1". There is one

@@ -15,10 +15,15 @@ using nSimulation::tLines;
 
 class Guide : public testing::Test {
   protected:
+    explicit Guide(std::string_view board = "PXIe-R754") : bench(board, nAcquisition::kVirtualTime, status) {}
     ~Guide() override { EXPECT_EQ(nAcquisition::toExitStatus(status), 0); }
 
     nKvDiag100::tStatus2 status;
-    nAcquisition::tBench bench{"PXIe-R754", nAcquisition::kVirtualTime, status};
+    nAcquisition::tBench bench;
+};
+
+struct GuideToTheR784 : Guide {
+    GuideToTheR784() : Guide("PCI-R784") {}
 };
 
 constexpr f64 kVoltsPerCode = 20 * 1.01 / 65536;
@@ -31,7 +36,7 @@ TEST_F(Guide, ReadsInputsContinuously) {
 
 TEST_F(Guide, RecordsWhatSurroundsATrigger) {
 #include "guide/A record around a trigger.inc"
-    constexpr f64 kPerSample = 0.001, kComparatorStep = 20.0 / 1024;
+    constexpr f64 kPerSample = 0.004, kComparatorStep = 20.0 / 1024;
     EXPECT_NEAR(volts[20], 2, kComparatorStep);
     EXPECT_NEAR(volts[99] - volts[0], 99 * kPerSample, 2 * kVoltsPerCode);
 }
@@ -47,6 +52,12 @@ TEST_F(Guide, PutsOutAPattern) {
     constexpr u32 kUpdates = 3;
     for (u32 line = 0; line < 4; ++line)
         EXPECT_EQ(bench.getBoard().getLine(tLines::kPort, line), (line == kUpdates - 1)) << line;
+}
+
+TEST_F(GuideToTheR784, HoldsAVoltageInALoop) {
+#include "guide/A control loop.inc"
+    EXPECT_NEAR(volts[0], 3, kVoltsPerCode);
+    EXPECT_NEAR(bench.getBoard().getOutput(0), 6, 2 * kVoltsPerCode);
 }
 
 TEST_F(Guide, GivesAFrequency) {
