@@ -24,6 +24,7 @@ struct OrdinaryThreads : testing::Test {
         input.createChannel(u"", u"Dev1/ai0", status);
         input.setAttribute(kSampleTimingType, kSampleClock, status);
         input.setAttribute(kSampleClockRate, 10'000, status);
+        input.setAttribute(kInputBufferSize, 1'000'000, status);  // for a thread that is held up for long
     }
     ~OrdinaryThreads() override { EXPECT_EQ(toExitStatus(status), 0); }
 

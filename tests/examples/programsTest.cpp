@@ -26,7 +26,7 @@ TEST(Programs, ThatOfTheReadmeReadsVolts) {
 
 TEST(Programs, TheWaveformIsTwoPeriodsOfASineAtThePin) {
     constexpr double kOneSample = 5 * 2 * std::numbers::pi / 1000, kRounding = 0.005;  // volts, at most
-    std::istringstream output(run("waveform"));
+    std::istringstream output(run("virtualWaveform"));
     unsigned looks = 0;
     double volts;
     for (std::string unit; output >> volts >> unit; ++looks)
