@@ -85,8 +85,9 @@ void tBaseAIWFNSCPrimitive::waitPolling(tStatus2& status) {
         converter_.acknowledgeSampleStart(status);
     if (hasMissedClock)
         engine_.sampleClocks.miss();
+    const bool mayHaveOldScans = hasMissedClock || !canBeLate;  // the acknowledge can have hidden a clock
     if (!isLate || (settings.waitsWhenLate && timeout_ != 0))
-        pollSampleStart(begin, hasMissedClock, status);
+        pollSampleStart(begin, mayHaveOldScans, status);
     if (isLate)
         reportLate(status);
 }
@@ -94,14 +95,14 @@ void tBaseAIWFNSCPrimitive::waitPolling(tStatus2& status) {
 // Looks until the next clock comes; the caller has looked once, after `begin`. What begins before that clock
 // is old, and the reader may pass over it meanwhile, again and again, because a scan reaches the FIFO later
 // than its clock. But the clock is usually about to come, so the first looks follow each other without that.
-void tBaseAIWFNSCPrimitive::pollSampleStart(u64 begin, bool hasMissedClock, tStatus2& status) {
+void tBaseAIWFNSCPrimitive::pollSampleStart(u64 begin, bool mayHaveOldScans, tStatus2& status) {
     constexpr u32 kQuickLooks = 5;
     u64 lastLook = begin, nextLook = begin;  // each time is asked for just before the look
     bool hasPassed = false;
     deadline_.reset();
     for (u32 looks = 0; !isStopRequested_ && status.code >= 0; ++looks) {
         const bool isQuick = looks < kQuickLooks;
-        hasPassed = (!isQuick || (looks == 0 && hasMissedClock)) && engine_.sampleClocks.passOldScans();
+        hasPassed = (!isQuick || (looks == 0 && mayHaveOldScans)) && engine_.sampleClocks.passOldScans();
         if (const i32 failure = engine_.getFailure())
             raise(status, failure);
         else if (!isQuick && deadline_.endsLooking(&status.code))

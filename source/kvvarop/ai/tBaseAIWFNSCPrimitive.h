@@ -38,7 +38,7 @@ class tBaseAIWFNSCPrimitive final : public tBaseAITimingControllerPrimitive::iSa
     bool isChecked();  // whether this wait can be late
     void waitPolling(nKvDiag100::tStatus2& status);
     void waitEvent(nKvDiag100::tStatus2& status);
-    void pollSampleStart(u64 begin, bool hasMissedClock, nKvDiag100::tStatus2& status);
+    void pollSampleStart(u64 begin, bool mayHaveOldScans, nKvDiag100::tStatus2& status);
     u32 awaitInterrupt(nKvDiag100::tStatus2& status);
     bool isClockPending(u32& clocks, nKvDiag100::tStatus2& status);
     void reportLate(nKvDiag100::tStatus2& status);

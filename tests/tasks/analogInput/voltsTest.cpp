@@ -490,7 +490,31 @@ TEST(SinglePointLoop, AWaitEndsWhenTheClockIsFasterThanTheReader) {
     }
 }
 
-// The first waits acknowledge the last clock before they look for the next. One may come just before that.
+// The first waits acknowledge the last clock before they look for the next. So one is hidden if it comes just
+// then, and the next may come at once when the thread is held up there.
+TEST(SinglePointLoop, GetsTheNewestScanAfterAHiddenClock) {
+    constexpr u32 kRounds = 30, kHiddenRound = 20;
+    constexpr u64 kPeriod = 100 * kMicrosecond;
+    for (const char* const model : {"R773", "R784"}) {
+        for (const i32 mechanism : {kProgrammedIO, kDMA}) {
+            for (u64 left = 0; left < 12; ++left) {
+                tLoopRig rig(model, kPeriod, mechanism);
+                u64 lastClock = 0;
+                rig.board.setInput(1, [&](u64 time) { return lastClock = time, 0.0; });
+                rig.task->start(rig.status);
+                for (u32 round = 0; round < kRounds; ++round) {
+                    if (round == kHiddenRound)
+                        rig.holdUp(1, lastClock + 2 * kPeriod - left * kMicrosecond - tPlatformClock::now());
+                    rig.wait();
+                    ASSERT_NO_FATAL_FAILURE(rig.readNewest())
+                        << model << " " << mechanism << " " << left << " " << round;
+                }
+                rig.task->stop(rig.status);
+            }
+        }
+    }
+}
+
 TEST(SinglePointLoop, IsNotAScanBehindAfterAHiddenClock) {
     constexpr u32 kRounds = 60, kHiddenRound = 20, kRoundsToRecover = 10;
     constexpr u64 kPeriod = 4800;
