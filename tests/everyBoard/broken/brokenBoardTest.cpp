@@ -61,6 +61,8 @@ TEST_P(BrokenBoard, GivesNoSamplesWhenItsFIFONeverRunsEmpty) {
         {"never empty", !model.isNewer,
          [this] { stick({hasLargeMemory() ? tStuckBits{0x204, 0, 1 << 2} : tStuckBits{0x04, 0, 1 << 12}}); },
          kStatusFIFONotEmptied},
+        {"stuck status", hasLargeMemory(), [this] { stick({{0x204, 1 << 3, 1 << 2}}); },
+         kStatusFIFONotEmptied},
         {"stuck status and write position", hasLargeMemory(),
          [this] { stick({{0x204, 1 << 3, 1 << 2}, {0x218, 0x1000, ~0x1000u}}); }, kStatusFIFONotEmptied},
         {"no FPGA image", hasLargeMemory() && model.outputs != 0, [this] { board.coldStart(); },
@@ -109,6 +111,30 @@ TEST_P(BrokenBoard, GivesNoSamplesWhenItsFIFONeverRunsEmpty) {
                 mend();
             }
         }
+    }
+}
+
+// The large memory calls itself not empty in the middle of a run. Its positions tell the truth.
+TEST_P(BrokenBoard, GivesNoSamplesBeforeTheyCome) {
+    constexpr u32 kInputs = 2;
+    for (const i32 mechanism : {kInterrupts, kProgrammedIO}) {
+        if (!hasLargeMemory())
+            continue;
+        useInputs(kInputs, 10'000);
+        set(kSampleMode, kContinuous);
+        set(kAITransferMechanism, mechanism);
+        if (mechanism == kProgrammedIO)
+            set(kInputBufferSize, 0);
+        device.restartInputs();
+        task->start(status);
+        stick({{0x204, 1 << 3, 1 << 2}});
+        i16 scan[kInputs];
+        for (u32 round = 0; round < 100 && task->readRaw(scan, 1, 100, status) == 1; ++round)
+            for (u32 input = 0; input < kInputs; ++input)
+                ASSERT_EQ(scan[input], device.getExpectedSample(device.getDescriptor(), input, round))
+                    << mechanism << " " << round;
+        EXPECT_EQ(takeCode(), kStatusFIFONotEmptied) << mechanism;
+        mend();
     }
 }
 

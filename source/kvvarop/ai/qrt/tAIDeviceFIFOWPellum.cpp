@@ -99,7 +99,8 @@ u32 tAIDeviceFIFOWPellum::countBytes(tStatus2& status) {
 }
 
 // A broken FPGA may tell anything, and its memory is too large to look through first. So the level is asked
-// as well: there must be about as many bytes as the positions tell. The next clear restores it.
+// as well: there must be about as many bytes as the positions tell. The next clear restores it. The first
+// read tries a ring that seems full.
 u64 tAIDeviceFIFOWPellum::countRest() {
     tStatus2 dropped;
     const u32 bytes = countBytes(dropped), block = window_.blockSizeInBytes;
@@ -107,8 +108,8 @@ u64 tAIDeviceFIFOWPellum::countRest() {
         fpga_.writeField(kInputLevelInBytes, level, &dropped);
         return ask(kIsInputLevelReached, dropped) != 0;
     };
-    if (bytes != 0 && (!isReached(bytes - std::min(bytes, block)) ||
-                       (bytes + block < geometry_.size && isReached(bytes + block))))
+    if (bytes % geometry_.size != 0 && (!isReached(bytes - std::min(bytes, block)) ||
+                                        isReached(std::min(bytes + block, geometry_.size) - 1)))
         return 0;
     return bytes / sizeof(u16) + words_.countHeld() + countSingleSamples(dropped);
 }
@@ -117,8 +118,22 @@ u32 tAIDeviceFIFOWPellum::countReady(tStatus2& status) {
     return std::max<u32>(countBytes(status) / sizeof(u32) * 2 + words_.countHeld(), 1);
 }
 
+// Equal positions mean a full ring, or an empty one that does not know it. So less than a block is taken
+// then, which makes no room for another, and after that the positions must differ.
 u32 tAIDeviceFIFOWPellum::readWords(u16* destination, u32 count, tStatus2& status) {
-    return words_.read(destination, count, [&] { return countBytes(status) / u32{sizeof(u32)}; });
+    bool isInDoubt = false;
+    const auto countWords = [&] {
+        const u32 bytes = countBytes(status);
+        const bool isFull = bytes == geometry_.size;
+        if (isFull && isInDoubt)
+            raise(status, kStatusFIFONotEmptied);
+        isInDoubt = isFull && status.code >= 0;
+        return status.code < 0 ? 0 : (isFull ? window_.blockSizeInBytes / 2 : bytes) / u32{sizeof(u32)};
+    };
+    const u32 done = words_.read(destination, count, countWords);
+    if (isInDoubt)
+        countWords();
+    return status.code < 0 ? 0 : done;
 }
 
 u32 tAIDeviceFIFOWPellum::read(u16* destination, u32 count, tStatus2& status) {
