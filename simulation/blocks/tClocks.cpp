@@ -33,8 +33,8 @@ bool tClocks::write(u32 key, u32 value, u64 now) {
     return true;
 }
 
-// The lock bit changes at once here, also while nobody reads it. Only after a store does it take some reads to
-// settle.
+// The lock bit changes at once here, also while nobody reads it. Only after a store does it take some reads
+// to settle.
 void tClocks::setReferenceClock(bool present) {
     isReferencePresent_ = present;
     isLocked_.set(canLock());

@@ -115,7 +115,7 @@ u32 tBaseAIDMATap::action(tStatus2& status) {
 // would take its place. A look at the board pushes it on. Of a record everything has arrived when no more is
 // missing than the single samples, which stay in the FIFO until they are fetched.
 void tBaseAIDMATap::awaitArrival() {
-    constexpr u32 kLongestWay = 200;
+    constexpr u32 kLongestWay = 100;  // a poll in vain takes twice as long
     tStatus2 dropped;
     const auto hasArrived = [&] {
         const u64 single = fifo_.countSingleSamples(dropped);

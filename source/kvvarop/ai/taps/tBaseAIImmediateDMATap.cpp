@@ -353,8 +353,7 @@ bool tBaseAIImmediateDMATap::passOldScans() {
         tStatus2 dropped;
         const auto findFilling = [&] { return ring_.findScan(map_->readRegister(kMemoryAddress, &dropped)); };
         const bool hasClockCome = engine_.sampleClocks.getSinceNewest() != 0;
-        if (hasClockCome &&
-            oldEnd_ != readPosition_)  // a loop that waits without reading has no use for more
+        if (hasClockCome && oldEnd_ != readPosition_)  // a loop that only waits needs no second search
             return false;
         const u32 filling = findFilling();
         if (!hasClockCome && filling == oldEnd_)  // no scan has begun
