@@ -30,7 +30,9 @@ class tBoard : public nKvHostSim::tSimulatedBoard, protected iSourceUser {
   public:
     static std::unique_ptr<tBoard> create(tModel model, u32 productID);
 
-    void setInput(u32 channel, f64 volts);  // 0 V at first; channel 8: PFI0 as trigger input of older boards
+    // 0 V at first; a `tBench` lets its inputs count the scans instead. Channel 8 is PFI0 as analog trigger
+    // input, which the older boards with outputs have.
+    void setInput(u32 channel, f64 volts);
     // The function may look at the board (`get...`, `take...`), which is then as it is at that time; it may
     // not change the board. It runs on whatever thread looks at the board.
     void setInput(u32 channel, std::function<f64(u64 time)> volts);
@@ -49,9 +51,9 @@ class tBoard : public nKvHostSim::tSimulatedBoard, protected iSourceUser {
     void setLine(tLines lines, u32 line, bool level);                // low at first
     bool getLine(tLines lines, u32 line);                            // what the pin has
     u64 takePulses(tLines lines, u32 line);                          // pulses on the line since the last call
-    void connect(tLines from, u32 fromLine, tLines to, u32 toLine);  // the second pin follows the first
-    // A steady clock on a line, by its period in nanoseconds (0: none). It gives no pulses; sample clocks
-    // that start on a timebase or reference from that line follow it.
+    void connect(tLines from, u32 fromLine, tLines to, u32 toLine);  // the second pin follows the first alone
+    // A steady clock on a line, by its period in nanoseconds (0: none). It gives no pulses, so it serves only
+    // as master timebase (older boards) or reference clock (newer ones), which the sample clocks then follow.
     void setLineClock(tLines lines, u32 line, u64 period);
     u64 getLineClock(tLines lines, u32 line);
     virtual void clock(tClock clock, u32 ticks) = 0;  // by hand

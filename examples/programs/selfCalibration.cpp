@@ -1,4 +1,6 @@
-// A board that has drifted measures 7 V, calibrates itself, and measures again.
+// A board that has drifted measures 4 V, calibrates itself, and measures again.
+// First disconnect what hangs on the board's analog outputs: a self-calibration drives them over nearly
+// +-10 V and leaves them at 0 V.
 #include <cstdio>
 #include <numeric>
 
@@ -11,13 +13,11 @@
 using namespace nKvAttributes;
 using nKvDiag100::tStatus2;
 
-// A task keeps the constants that it was created with, so each measurement makes its own.
+// On the newer boards a task keeps the constants that it was created with, so each measurement makes its own.
 static void measure(const char* when, tStatus2& status) {
     constexpr u32 kSamples = 1000, kTimeout = 5000;  // milliseconds
     nKvExpert200::tTask task(u"", status);
     task.createChannel(u"level", u"Dev1/ai0", status);
-    task.setAttribute(kAIMinimum, -10, status);
-    task.setAttribute(kAIMaximum, 10, status);
     task.setAttribute(kSampleTimingType, kSampleClock, status);
     f64 volts[kSamples];
     if (task.read(volts, kSamples, kTimeout, status) == kSamples)
@@ -38,9 +38,9 @@ static void selfCalibrate(const std::u16string& device, tStatus2& status) {
 
 int main() {
     tStatus2 status;
-    nAcquisition::tBench bench("PXIe-R754", nAcquisition::kVirtualTime, status);  // else it takes 10 s
-    bench.getBoard().setInput(0, 7.0);
-    bench.getBoard().setInputError(0, 0.004, 30);  // of the gain; offset in codes
+    nAcquisition::tBench bench("PXIe-R754", nAcquisition::kVirtualTime, status);  // else it takes long
+    bench.getBoard().setInput(0, 4.0);
+    bench.getBoard().setInputError(0, 0.004, 20);  // of the gain; offset in codes
     bench.getBoard().setDither(true);              // noise, through which a mean sees between the codes
 
     measure("before", status);

@@ -24,6 +24,7 @@ inline constexpr bool kIsValueFor =
 // What an application holds: channels, their attributes, and the run that they describe.
 //     tTask task(u"", status);
 //     task.createChannel(u"level", u"Dev1/ai0", status);
+//     task.setAttribute(kSampleTimingType, kSampleClock, status);  // else the rate has no effect
 //     task.setAttribute(kSampleClockRate, 1000, status);
 //     task.read(volts, 100, timeout, status);
 // It belongs to the thread that configures it. While it runs, other threads may read, write and wait; any
@@ -98,7 +99,8 @@ class tTask final : public iTaskFacade,
     void reserve(tStatus2& status);
     void commit(tStatus2& status);
     void start(tStatus2& status);
-    // 1: the run has ended, and its error is in the status; 0: time-out.
+
+    // 1: no run is under way, and the status has the error with which the last one ended; 0: time-out.
     u32 waitUntilDone(u32 timeout, tStatus2& status);
     // These act whatever the status holds. Each first takes the steps above it that are missing.
     void stop(tStatus2& status);
@@ -114,6 +116,7 @@ class tTask final : public iTaskFacade,
     u32 write(const f64* values, u32 samplesPerChannel, u32 timeout, tStatus2& status);
     u32 readRaw(void* buffer, u32 samplesPerChannel, u32 timeout, tStatus2& status);
     u32 writeRaw(const void* buffer, u32 samplesPerChannel, u32 timeout, tStatus2& status);
+    // For a running task. -1 second has no limit.
     void waitForNextSampleClock(f64 seconds, u32& late, tStatus2& status);
 
     // For the experts.

@@ -173,9 +173,9 @@ TEST_P(EveryModel, ALateInterruptIsNoTimeout) {
     if (model.outputs != 0) {
         useOutput(1000);
         set(kOutputBufferSize, 0);
-        waitForClocks(model.name != "PXIe-R754");
+        waitForClocks(model.putsSinglePoints);
     }
-    if (std::ranges::count(ask(kDeviceAISampleModes), kHardwareTimedSinglePoint) != 0) {
+    if (model.readsSinglePoints) {
         useInputs(2, 1000);
         waitForClocks(true);
     }
@@ -185,8 +185,8 @@ TEST_P(EveryModel, ALateInterruptIsNoTimeout) {
 TEST_P(EveryModel, ReadsSinglePointsAndCatchesUpAfterALateBus) {
     constexpr f64 kStep = 0.1;
     constexpr u32 kStalledScan = 3;
-    const bool isOffered = std::ranges::count(ask(kDeviceAISampleModes), kHardwareTimedSinglePoint) != 0;
-    EXPECT_EQ(isOffered, isIsolated() || model.name.ends_with("R773"));
+    EXPECT_EQ(std::ranges::count(ask(kDeviceAISampleModes), kHardwareTimedSinglePoint),
+              model.readsSinglePoints);
     for (const i32 mechanism : {kProgrammedIO, kDMA}) {
         useInputs(2, 10'000);
         set(kSampleMode, kHardwareTimedSinglePoint);
@@ -194,7 +194,7 @@ TEST_P(EveryModel, ReadsSinglePointsAndCatchesUpAfterALateBus) {
         board.setInput(0, [scan = 0](u64) mutable { return kStep * scan++; });
         board.setInput(1, [scan = 0](u64) mutable { return -kStep * scan++; });
         task->start(status);
-        if (!isOffered) {
+        if (!model.readsSinglePoints) {
             EXPECT_EQ(takeCode(), kStatusSinglePointNotSupported);
             continue;
         }
@@ -360,10 +360,11 @@ TEST_P(EveryModel, TakesInARunOnlyTheAttributesThatCanReachTheBoard) {
 
 TEST_P(WithOutputs, PutsAWaveformOutAtItsFastestAndSlowestRate) {
     const f64 fastest = ask(kDeviceAOFastestRate), slowest = ask(kDeviceAOSlowestRate);
-    const bool hasSinglePoint = std::ranges::count(ask(kDeviceAOSampleModes), kHardwareTimedSinglePoint) != 0;
+    EXPECT_EQ(std::ranges::count(ask(kDeviceAOSampleModes), kHardwareTimedSinglePoint),
+              model.putsSinglePoints);
     useOutput(slowest);
     set(kSampleMode, kHardwareTimedSinglePoint);
-    EXPECT_EQ(takeCode(), hasSinglePoint ? 0 : kStatusValueOutOfRange);
+    EXPECT_EQ(takeCode(), model.putsSinglePoints ? 0 : kStatusValueOutOfRange);
     for (const i32 mechanism : {kDMA, kInterrupts}) {
         EXPECT_EQ(std::ranges::count(ask(kDeviceAOTransferMechanisms), mechanism), 1);
         useOutput(fastest);
@@ -396,11 +397,11 @@ TEST_P(WithOutputs, EachOutputReachesBothLimits) {
 }
 
 TEST_P(EveryModel, DrivesAndReadsLinesAndTellsItsTemperature) {
-    useLines(isIsolated() ? u"port1/line0:3" : u"port0/line0:3", kDigitalOutput);
+    useLines(model.isIsolated ? u"port1/line0:3" : u"port0/line0:3", kDigitalOutput);
     const auto output = std::move(task);
-    useLines(isIsolated() ? u"port0/line0:3" : u"port0/line4:7", kDigitalInput);
+    useLines(model.isIsolated ? u"port0/line0:3" : u"port0/line4:7", kDigitalInput);
     for (u32 line = 0; line < 4; ++line)
-        if (isIsolated())
+        if (model.isIsolated)
             board.connect(tLines::kPFI, 6 + line, tLines::kPFI, line);
         else
             board.connect(tLines::kPort, line, tLines::kPort, 4 + line);
@@ -451,10 +452,11 @@ TEST_P(EveryModel, RefusesWhatItLacks) {
         EXPECT_EQ(takeCode(), kStatusNoSuchItem);
     }
 
-    // Beyond its rate a converter may still work, so that is a warning; the R745's clock goes no faster.
-    useInputs(model.inputs, ask(kDeviceAIFastestMultiChannelRate) * 2);
+    // Beyond its rate a converter may still work, so that is a warning; but sample clocks end at 10 MHz.
+    const f64 tooFast = 2 * ask(kDeviceAIFastestMultiChannelRate);
+    useInputs(model.inputs, tooFast);
     task->verify(status);
-    EXPECT_EQ(takeCode(), model.name.ends_with("R745") ? kStatusValueOutOfRange : kWarningRateTooHigh);
+    EXPECT_EQ(takeCode(), tooFast > 10e6 ? kStatusValueOutOfRange : kWarningRateTooHigh);
 }
 
 }  // namespace

@@ -181,8 +181,7 @@ INSTANTIATE_TEST_SUITE_P(, Drifted, testing::ValuesIn(kModels), nameOfRow);
 
 TEST_P(Drifted, ReadsWrongVoltsUntilItHasCalibratedItself) {
     constexpr u32 kScans = 1000;
-    const bool isR773 = model.name.ends_with("R773");  // it has one range, and coarse trims only
-    const f64 end = isR773 ? 5 : 10, level = 0.7 * end, mostCodes = isR773 ? 1.5 : 0.25;
+    const f64 end = std::min(10.0, ask(kDeviceAIVoltageRanges).back()), level = 0.7 * end;
     const auto getErrorInCodes = [&] {
         useInputs(1, 100'000, kScans);
         set(kAIMinimum, -end);
@@ -198,9 +197,9 @@ TEST_P(Drifted, ReadsWrongVoltsUntilItHasCalibratedItself) {
     board.setInput(0, level);
     EXPECT_GT(getErrorInCodes(), 10);
     query<nKvCalMgr100::iCalibrationManagerBroker>().getCalibrationManager(status)->selfCalibrate(status);
-    EXPECT_NEAR(getErrorInCodes(), 0, mostCodes);
+    EXPECT_NEAR(getErrorInCodes(), 0, model.accuracy);
     client->reset(status);
-    EXPECT_NEAR(getErrorInCodes(), 0, mostCodes);
+    EXPECT_NEAR(getErrorInCodes(), 0, model.accuracy);
 }
 
 }  // namespace

@@ -43,34 +43,31 @@ inline std::vector<tFunctionRig::tFunction> tFunctionRig::listFunctions() {
             set(type == kDigitalOutput ? kDOTransferMechanism : kDITransferMechanism, mechanism);
         };
     };
-    const auto offers = [this](auto modes, i32 mode) { return std::ranges::count(ask(modes), mode) != 0; };
-    const bool hasOutputs = model.outputs != 0, hasClockedLines = model.hasClockedLines;
-    const bool readsSinglePoints = offers(kDeviceAISampleModes, kHardwareTimedSinglePoint);
-    const bool putsSinglePoints = hasOutputs && offers(kDeviceAOSampleModes, kHardwareTimedSinglePoint);
+    const bool hasOutputs = model.outputs != 0;
     // clang-format off
     const struct {
         bool isOffered;
         tFunction function;
     } functions[]{
-        {true,              {"input on demand",              kRead,    [this] { useInputs(model.inputs, 20'000); set(kSampleTimingType, kOnDemand); }}},
-        {true,              {"input by DMA",                 kRead,    readInputs(kFinite, kDMA)}},
-        {true,              {"input by interrupts",          kRead,    readInputs(kFinite, kInterrupts)}},
-        {true,              {"unbuffered input",             kRead,    readInputs(kFinite, kProgrammedIO)}},
-        {true,              {"continuous unbuffered input",  kRead,    readInputs(kContinuous, kProgrammedIO)}},
-        {readsSinglePoints, {"single points in",             kRead,    readInputs(kHardwareTimedSinglePoint, kProgrammedIO)}},
-        {readsSinglePoints, {"single points in by DMA",      kRead,    readInputs(kHardwareTimedSinglePoint, kDMA)}},
-        {hasOutputs,        {"output by DMA",                kWritten, driveOutput(kFinite, kDMA)}},
-        {hasOutputs,        {"output by interrupts",         kWritten, driveOutput(kFinite, kInterrupts)}},
-        {putsSinglePoints,  {"single points out",            kNone,    driveOutput(kHardwareTimedSinglePoint, kProgrammedIO)}},
-        {hasOutputs,        {"output on demand",             kNone,    [this] { task = makeTask(); task->createChannel({}, u"Dev1/ao0", status); }}},
-        {true,              {"static output lines",          kNone,    [this] { useLines(isIsolated() ? u"port1" : u"port0", kDigitalOutput); }}},
-        {true,              {"static input lines",           kNone,    [this] { useLines(u"port0", kDigitalInput); }}},
-        {hasClockedLines,   {"input lines by DMA",           kNone,    clockLines(kDigitalInput, kDMA)}},
-        {hasClockedLines,   {"input lines by interrupts",    kNone,    clockLines(kDigitalInput, kInterrupts)}},
-        {hasClockedLines,   {"unbuffered input lines",       kNone,    clockLines(kDigitalInput, kProgrammedIO)}},
-        {hasClockedLines,   {"output lines by DMA",          kWritten, clockLines(kDigitalOutput, kDMA)}},
-        {hasClockedLines,   {"output lines by interrupts",   kWritten, clockLines(kDigitalOutput, kInterrupts)}},
-        {model.isNewer,     {"frequency output",             kNone,    [this] { task = makeTask(); task->createChannel({}, u"Dev1/freqout", status); }}},
+        {true,                    {"input on demand",              kRead,    [this] { useInputs(model.inputs, 20'000); set(kSampleTimingType, kOnDemand); }}},
+        {true,                    {"input by DMA",                 kRead,    readInputs(kFinite, kDMA)}},
+        {true,                    {"input by interrupts",          kRead,    readInputs(kFinite, kInterrupts)}},
+        {true,                    {"unbuffered input",             kRead,    readInputs(kFinite, kProgrammedIO)}},
+        {true,                    {"continuous unbuffered input",  kRead,    readInputs(kContinuous, kProgrammedIO)}},
+        {model.readsSinglePoints, {"single points in",             kRead,    readInputs(kHardwareTimedSinglePoint, kProgrammedIO)}},
+        {model.readsSinglePoints, {"single points in by DMA",      kRead,    readInputs(kHardwareTimedSinglePoint, kDMA)}},
+        {hasOutputs,              {"output by DMA",                kWritten, driveOutput(kFinite, kDMA)}},
+        {hasOutputs,              {"output by interrupts",         kWritten, driveOutput(kFinite, kInterrupts)}},
+        {model.putsSinglePoints,  {"single points out",            kNone,    driveOutput(kHardwareTimedSinglePoint, kProgrammedIO)}},
+        {hasOutputs,              {"output on demand",             kNone,    [this] { task = makeTask(); task->createChannel({}, u"Dev1/ao0", status); }}},
+        {true,                    {"static output lines",          kNone,    [this] { useLines(model.isIsolated ? u"port1" : u"port0", kDigitalOutput); }}},
+        {true,                    {"static input lines",           kNone,    [this] { useLines(u"port0", kDigitalInput); }}},
+        {model.hasClockedLines,   {"input lines by DMA",           kNone,    clockLines(kDigitalInput, kDMA)}},
+        {model.hasClockedLines,   {"input lines by interrupts",    kNone,    clockLines(kDigitalInput, kInterrupts)}},
+        {model.hasClockedLines,   {"unbuffered input lines",       kNone,    clockLines(kDigitalInput, kProgrammedIO)}},
+        {model.hasClockedLines,   {"output lines by DMA",          kWritten, clockLines(kDigitalOutput, kDMA)}},
+        {model.hasClockedLines,   {"output lines by interrupts",   kWritten, clockLines(kDigitalOutput, kInterrupts)}},
+        {model.isNewer,           {"frequency output",             kNone,    [this] { task = makeTask(); task->createChannel({}, u"Dev1/freqout", status); }}},
     };
     // clang-format on
     std::vector<tFunction> offered;

@@ -24,8 +24,12 @@ using tNames = std::vector<tName>;
 struct tModelRow {
     std::string_view name;
     u32 inputs, outputs;
-    u32 lag;  // clocks that the converter needs beyond the scans
-    bool hasComparator, hasClockedLines, isNewer;
+    u32 lag;       // clocks that the converter needs beyond the scans
+    f64 accuracy;  // of an input that has calibrated itself, in codes
+    bool hasComparator, hasClockedLines;
+    bool readsSinglePoints, putsSinglePoints;
+    bool isIsolated;  // port0 is PFI0 to 5, inputs only, and port1 is PFI6 to 9, outputs only
+    bool isNewer;
 };
 inline void PrintTo(const tModelRow& row, std::ostream* out) {
     *out << row.name;
@@ -33,25 +37,26 @@ inline void PrintTo(const tModelRow& row, std::ostream* out) {
 
 // clang-format off
 inline constexpr tModelRow kModels[]{
-    // name       in out lag comparator clocked newer
-    {"PCI-R740",  4, 2,  3,  true,      false,  false},
-    {"PCI-R741",  2, 2,  3,  true,      false,  false},
-    {"PCI-R745",  4, 2,  2,  true,      true,   false},
-    {"PXI-R745",  4, 2,  2,  true,      true,   false},
-    {"PCI-R750",  4, 2,  0,  true,      true,   false},
-    {"PXI-R750",  4, 2,  0,  true,      true,   false},
-    {"PCI-R752",  4, 0,  0,  true,      true,   false},
-    {"PXI-R752",  4, 0,  0,  true,      true,   false},
-    {"PCI-R753",  8, 0,  0,  true,      true,   false},
-    {"PXI-R753",  8, 0,  0,  true,      true,   false},
-    {"PCI-R762",  4, 0,  0,  true,      true,   false},
-    {"PXI-R762",  4, 0,  0,  true,      true,   false},
-    {"PCI-R763",  8, 0,  0,  true,      true,   false},
-    {"PXI-R763",  8, 0,  0,  true,      true,   false},
-    {"PCI-R773",  8, 0,  0,  false,     false,  false},
-    {"PXI-R773",  8, 0,  0,  false,     false,  false},
-    {"PCI-R784",  4, 4,  0,  false,     false,  true},
-    {"PXIe-R754", 4, 2,  0,  true,      true,   true},
+    //                                              clocked single points
+    // name       in out lag accuracy comparator lines   in     out    isolated newer
+    {"PCI-R740",  4, 2,  3,  0.25,    true,      false,  false, true,  false,   false},
+    {"PCI-R741",  2, 2,  3,  0.25,    true,      false,  false, true,  false,   false},
+    {"PCI-R745",  4, 2,  2,  0.25,    true,      true,   false, true,  false,   false},
+    {"PXI-R745",  4, 2,  2,  0.25,    true,      true,   false, true,  false,   false},
+    {"PCI-R750",  4, 2,  0,  0.25,    true,      true,   false, true,  false,   false},
+    {"PXI-R750",  4, 2,  0,  0.25,    true,      true,   false, true,  false,   false},
+    {"PCI-R752",  4, 0,  0,  0.25,    true,      true,   false, false, false,   false},
+    {"PXI-R752",  4, 0,  0,  0.25,    true,      true,   false, false, false,   false},
+    {"PCI-R753",  8, 0,  0,  0.25,    true,      true,   false, false, false,   false},
+    {"PXI-R753",  8, 0,  0,  0.25,    true,      true,   false, false, false,   false},
+    {"PCI-R762",  4, 0,  0,  0.25,    true,      true,   false, false, false,   false},
+    {"PXI-R762",  4, 0,  0,  0.25,    true,      true,   false, false, false,   false},
+    {"PCI-R763",  8, 0,  0,  0.25,    true,      true,   false, false, false,   false},
+    {"PXI-R763",  8, 0,  0,  0.25,    true,      true,   false, false, false,   false},
+    {"PCI-R773",  8, 0,  0,  1.5,     false,     false,  true,  false, false,   false},
+    {"PXI-R773",  8, 0,  0,  1.5,     false,     false,  true,  false, false,   false},
+    {"PCI-R784",  4, 4,  0,  0.25,    false,     false,  true,  true,  true,    true},
+    {"PXIe-R754", 4, 2,  0,  0.25,    true,      true,   false, false, false,   true},
 };
 // clang-format on
 
@@ -167,7 +172,6 @@ class tModelRig : public testing::TestWithParam<tModelRow>, public tTaskRig {
         const bool isPXI = model.name.starts_with("PXI");
         return {tLines::kTrigger, number, (isPXI ? "PXI_Trig" : "XSYN") + std::to_string(number)};
     }
-    bool isIsolated() const { return model.name.ends_with("R784"); }  // PFI0 to 5 in, 6 to 9 out
     std::vector<tPin> listPins(u32 firstPFI, u32 endPFI) const {
         std::vector<tPin> pins;
         for (u32 number = firstPFI; number < endPFI; ++number)
@@ -177,13 +181,13 @@ class tModelRig : public testing::TestWithParam<tModelRow>, public tTaskRig {
         return pins;
     }
     std::vector<tPin> listInputPins() const {
-        return listPins(0, isIsolated() ? 6 : model.isNewer ? 16 : 10);
+        return listPins(0, model.isIsolated ? 6 : model.isNewer ? 16 : 10);
     }
     // An older board has one PFI line for each signal.
     std::vector<tPin> listOutputPins(u32 olderPFI) const {
-        return isIsolated()    ? listPins(6, 10)
-               : model.isNewer ? listPins(0, 16)
-                               : listPins(olderPFI, olderPFI + 1);
+        return model.isIsolated ? listPins(6, 10)
+               : model.isNewer  ? listPins(0, 16)
+                                : listPins(olderPFI, olderPFI + 1);
     }
     void setPin(const tPin& pin, bool level) {
         board.setLine(pin.lines, pin.number, level);

@@ -36,15 +36,25 @@ TEST_F(Guide, ReadsInputsContinuously) {
 
 TEST_F(Guide, RecordsWhatSurroundsATrigger) {
 #include "guide/A record around a trigger.inc"
-    constexpr f64 kPerSample = 0.004, kComparatorStep = 20.0 / 1024;
-    EXPECT_NEAR(volts[20], 2, kComparatorStep);
-    EXPECT_NEAR(volts[99] - volts[0], 99 * kPerSample, 2 * kVoltsPerCode);
+    for (u32 sample = 0; sample < 100; ++sample)
+        EXPECT_NEAR(volts[sample], sample < 20 ? 0 : 3, kVoltsPerCode) << sample;
 }
 
 TEST_F(Guide, ReadsAWaveformBack) {
 #include "guide/A waveform, read back by an input.inc"
     for (u32 sample = 0; sample < kSamples; ++sample)
         EXPECT_NEAR(back[sample], wave[sample], 2 * kVoltsPerCode) << sample;
+}
+
+TEST_F(Guide, PutsOutASignalToItsLastSample) {
+    bench.getBoard().takeUpdates();
+#include "guide/A signal of any length.inc"
+    const std::vector<nSimulation::tUpdate> updates = bench.getBoard().takeUpdates();
+    constexpr u32 kSamples = 5000;
+    ASSERT_GE(updates.size(), kSamples);
+    const f64 codesPerVolt = updates[kSamples - 1].code;
+    for (u32 sample = 0; sample < kSamples; ++sample)
+        ASSERT_NEAR(updates[sample].code / codesPerVolt, 0.1 * (1 + sample / 500), 0.001) << sample;
 }
 
 TEST_F(Guide, PutsOutAPattern) {
@@ -61,7 +71,13 @@ TEST_F(GuideToTheR784, HoldsAVoltageInALoop) {
 }
 
 TEST_F(Guide, GivesAFrequency) {
-#include "guide/A frequency.inc"
+    tTask task(u"", status);
+    task.createChannel(u"", u"Dev1/freqout", status);
+    task.setAttribute(kCOFrequency, 30'000, status);
+    task.start(status);
+    EXPECT_NEAR(task.getAttribute(kCOFrequency, {}, status), 33'333, 1);
+    tThreadUtility::sleep(1000);
+    task.stop(status);
     EXPECT_NEAR(bench.getBoard().takePulses(tLines::kPFI, 14), 33'333, 1);
 }
 

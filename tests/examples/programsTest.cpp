@@ -45,8 +45,8 @@ TEST(Programs, TheDigitalLinesGiveBackWhatWasWritten) {
 }
 
 TEST(Programs, TheSelfCalibrationTakesTheDriftAway) {
-    // 7 V * 1.004 + 30 codes of 20.2 V / 65536
-    EXPECT_EQ(run("selfCalibration"), "before 7.0372 V\nafter  7.0000 V\n");
+    // 4 V * 1.004 + 20 codes of 20.2 V / 65536
+    EXPECT_EQ(run("selfCalibration"), "before 4.0222 V\nafter  4.0000 V\n");
 }
 
 }  // namespace

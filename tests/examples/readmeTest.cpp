@@ -73,11 +73,13 @@ TEST(Readme, HasARowForEachModelAsItsDescriptorTellsIt) {
         EXPECT_EQ(describeFunctions(board), model.functions) << board.name;
     }
 
-    std::ostringstream readme;
+    std::ostringstream readme, boards;
     readme << std::ifstream(README).rdbuf();
+    boards << std::ifstream(BOARDS).rdbuf();
     for (const auto& [name, model] : models) {
         const std::string row = "| " + name + " | " + model.buses + " | " + model.functions + " |\n";
         EXPECT_NE(readme.str().find(row), std::string::npos) << "the README needs this row:\n" << row;
+        EXPECT_NE(boards.str().find(name), std::string::npos) << "docs/boards.md needs a column of " << name;
     }
 }
 

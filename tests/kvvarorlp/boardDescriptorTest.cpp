@@ -31,6 +31,7 @@ struct tFacts {
     u32 inputs, inputBits, conversionTicks, scanLag, inputFIFOBytes;
     bool hasTrigger;
     u32 outputs, outputBits, outputFIFO;
+    bool hasFixedLines;  // each is an input or an output for ever
     bool hasCDIO;
     std::string_view fpga;
     bool hasPLL;
@@ -41,26 +42,34 @@ struct tFacts {
 // clang-format off
 constexpr std::string_view k762 = "kvR762/pxiR762.cfg", k763 = "kvR763/pxiR763.cfg";
 constexpr tFacts kFacts[] = {
-    {"PCI-R740",  kQRT,    kLeg,  4, 12,  4, 3, 0x4000,    true,  2, 16, 0x800,     false, "",   false, 8, 4,  "nSylR100::tR7xxNoPellumBoardCalibrator"},
-    {"PCI-R741",  kQRT,    kLeg,  2, 12,  4, 3, 0x4000,    true,  2, 16, 0x800,     false, "",   false, 8, 4,  "nSylR100::tR7xxNoPellumBoardCalibrator"},
-    {"PCI-R745",  kQRT,    kLpl,  4, 12,  2, 2, 0x4000000, true,  2, 12, 0x2000000, true,  "",   false, 8, 2,  "nSylR100::tR745BoardCalibrator"},
-    {"PCI-R750",  kQRT,    kLpl,  4, 16, 25, 0, 0x4000000, true,  2, 16, 0x2000000, true,  "",   false, 8, 3,  "nSylR100::tR750BoardCalibrator"},
-    {"PCI-R752",  kQRT,    kPell, 4, 16, 40, 0, 0x2000000, true,  0, 0,  0,         true,  k762, false, 9, 9,  "nSylR100::tR753_R763BoardCalibrator"},
-    {"PCI-R753",  kQRT,    kPell, 8, 16, 40, 0, 0x4000000, true,  0, 0,  0,         true,  k763, false, 9, 9,  "nSylR100::tR753_R763BoardCalibrator"},
-    {"PCI-R762",  kQRT,    kPell, 4, 14,  8, 0, 0x2000000, true,  0, 0,  0,         true,  k762, false, 9, 9,  "nSylR100::tR753_R763BoardCalibrator"},
-    {"PCI-R763",  kQRT,    kPell, 8, 14,  8, 0, 0x4000000, true,  0, 0,  0,         true,  k763, false, 9, 9,  "nSylR100::tR753_R763BoardCalibrator"},
-    {"PCI-R773",  kQRT,    kNP,   8, 16, 80, 0, 0xFF0,     false, 0, 0,  0,         false, "",   false, 9, 1,  "nSylR100::tR773Calibrator"},
-    {"PCI-R784",  kTarsel, kNP2,  4, 16, 80, 0, 0x3FFC,    false, 4, 16, 0x1FFF,    false, "",   true,  0, 10, "nSylR100::tIsolatedTarselSylvarBoardCalibrator"},
-    {"PXI-R745",  kQRT,    kLpl,  4, 12,  2, 2, 0x4000000, true,  2, 12, 0x2000000, true,  "",   true,  8, 2,  "nSylR100::tR745BoardCalibrator"},
-    {"PXI-R750",  kQRT,    kLpl,  4, 16, 25, 0, 0x4000000, true,  2, 16, 0x2000000, true,  "",   true,  8, 3,  "nSylR100::tR750BoardCalibrator"},
-    {"PXI-R752",  kQRT,    kPell, 4, 16, 40, 0, 0x2000000, true,  0, 0,  0,         true,  k762, false, 9, 9,  "nSylR100::tR753_R763BoardCalibrator"},
-    {"PXI-R753",  kQRT,    kPell, 8, 16, 40, 0, 0x4000000, true,  0, 0,  0,         true,  k763, false, 9, 9,  "nSylR100::tR753_R763BoardCalibrator"},
-    {"PXI-R762",  kQRT,    kPell, 4, 14,  8, 0, 0x2000000, true,  0, 0,  0,         true,  k762, false, 9, 9,  "nSylR100::tR753_R763BoardCalibrator"},
-    {"PXI-R763",  kQRT,    kPell, 8, 14,  8, 0, 0x4000000, true,  0, 0,  0,         true,  k763, false, 9, 9,  "nSylR100::tR753_R763BoardCalibrator"},
-    {"PXI-R773",  kQRT,    kNP,   8, 16, 80, 0, 0xFF0,     false, 0, 0,  0,         false, "",   false, 9, 1,  "nSylR100::tR773Calibrator"},
-    {"PXIe-R754", kTarsel, kNP2,  4, 16,  5, 0, 0x7FFC,    true,  2, 16, 0x1FFF,    true,  "",   true,  0, 10, "nSylR100::tTarselSylvarBoardCalibrator"},
+    {"PCI-R740",  kQRT,    kLeg,  4, 12,  4, 3, 0x4000,    true,  2, 16, 0x800,     false, false, "",   false, 8, 4,  "nSylR100::tR7xxNoPellumBoardCalibrator"},
+    {"PCI-R741",  kQRT,    kLeg,  2, 12,  4, 3, 0x4000,    true,  2, 16, 0x800,     false, false, "",   false, 8, 4,  "nSylR100::tR7xxNoPellumBoardCalibrator"},
+    {"PCI-R745",  kQRT,    kLpl,  4, 12,  2, 2, 0x4000000, true,  2, 12, 0x2000000, false, true,  "",   false, 8, 2,  "nSylR100::tR745BoardCalibrator"},
+    {"PCI-R750",  kQRT,    kLpl,  4, 16, 25, 0, 0x4000000, true,  2, 16, 0x2000000, false, true,  "",   false, 8, 3,  "nSylR100::tR750BoardCalibrator"},
+    {"PCI-R752",  kQRT,    kPell, 4, 16, 40, 0, 0x2000000, true,  0, 0,  0,         false, true,  k762, false, 9, 9,  "nSylR100::tR753_R763BoardCalibrator"},
+    {"PCI-R753",  kQRT,    kPell, 8, 16, 40, 0, 0x4000000, true,  0, 0,  0,         false, true,  k763, false, 9, 9,  "nSylR100::tR753_R763BoardCalibrator"},
+    {"PCI-R762",  kQRT,    kPell, 4, 14,  8, 0, 0x2000000, true,  0, 0,  0,         false, true,  k762, false, 9, 9,  "nSylR100::tR753_R763BoardCalibrator"},
+    {"PCI-R763",  kQRT,    kPell, 8, 14,  8, 0, 0x4000000, true,  0, 0,  0,         false, true,  k763, false, 9, 9,  "nSylR100::tR753_R763BoardCalibrator"},
+    {"PCI-R773",  kQRT,    kNP,   8, 16, 80, 0, 0xFF0,     false, 0, 0,  0,         false, false, "",   false, 9, 1,  "nSylR100::tR773Calibrator"},
+    {"PCI-R784",  kTarsel, kNP2,  4, 16, 80, 0, 0x3FFC,    false, 4, 16, 0x1FFF,    true,  false, "",   true,  0, 10, "nSylR100::tIsolatedTarselSylvarBoardCalibrator"},
+    {"PXI-R745",  kQRT,    kLpl,  4, 12,  2, 2, 0x4000000, true,  2, 12, 0x2000000, false, true,  "",   true,  8, 2,  "nSylR100::tR745BoardCalibrator"},
+    {"PXI-R750",  kQRT,    kLpl,  4, 16, 25, 0, 0x4000000, true,  2, 16, 0x2000000, false, true,  "",   true,  8, 3,  "nSylR100::tR750BoardCalibrator"},
+    {"PXI-R752",  kQRT,    kPell, 4, 16, 40, 0, 0x2000000, true,  0, 0,  0,         false, true,  k762, false, 9, 9,  "nSylR100::tR753_R763BoardCalibrator"},
+    {"PXI-R753",  kQRT,    kPell, 8, 16, 40, 0, 0x4000000, true,  0, 0,  0,         false, true,  k763, false, 9, 9,  "nSylR100::tR753_R763BoardCalibrator"},
+    {"PXI-R762",  kQRT,    kPell, 4, 14,  8, 0, 0x2000000, true,  0, 0,  0,         false, true,  k762, false, 9, 9,  "nSylR100::tR753_R763BoardCalibrator"},
+    {"PXI-R763",  kQRT,    kPell, 8, 14,  8, 0, 0x4000000, true,  0, 0,  0,         false, true,  k763, false, 9, 9,  "nSylR100::tR753_R763BoardCalibrator"},
+    {"PXI-R773",  kQRT,    kNP,   8, 16, 80, 0, 0xFF0,     false, 0, 0,  0,         false, false, "",   false, 9, 1,  "nSylR100::tR773Calibrator"},
+    {"PXIe-R754", kTarsel, kNP2,  4, 16,  5, 0, 0x7FFC,    true,  2, 16, 0x1FFF,    false, true,  "",   true,  0, 10, "nSylR100::tTarselSylvarBoardCalibrator"},
 };
 // clang-format on
+
+const tFacts* findFacts(const tBoardDescriptor& board) {
+    const auto* const row = std::ranges::find(kFacts, board.name, &tFacts::name);
+    if (row != std::end(kFacts))
+        return row;
+    ADD_FAILURE() << "kFacts needs a row of " << board.name;
+    return nullptr;
+}
 
 }  // namespace
 
@@ -68,11 +77,9 @@ TEST(boardDescriptor, everyModelHasWhatItIsSoldWith) {
     EXPECT_EQ(getBoardDescriptors().size(), std::size(kFacts));
     for (const tBoardDescriptor& board : getBoardDescriptors()) {
         SCOPED_TRACE(board.name);
-        const auto* const row = std::ranges::find(kFacts, board.name, &tFacts::name);
-        if (row == std::end(kFacts)) {
-            ADD_FAILURE() << "give this board a row in kFacts";
+        const tFacts* const row = findFacts(board);
+        if (row == nullptr)
             continue;
-        }
         const tFacts& facts = *row;
         EXPECT_EQ(board.generationTag, facts.generation);
         EXPECT_EQ(board.variantTag, facts.variant);
@@ -92,6 +99,7 @@ TEST(boardDescriptor, everyModelHasWhatItIsSoldWith) {
             EXPECT_EQ(board.aoRecord->resolution, facts.outputBits);
             EXPECT_EQ(board.aoRecord->fifoSize, facts.outputFIFO);
         }
+        EXPECT_EQ(board.dioRecord->hasFixedDirections(), facts.hasFixedLines);
         EXPECT_EQ(board.cdioRecord != nullptr, facts.hasCDIO);
         EXPECT_EQ(board.fpgaRecord != nullptr ? board.fpgaRecord->fileName : "", facts.fpga);
         EXPECT_EQ(board.hasPLL, facts.hasPLL);
@@ -174,7 +182,6 @@ TEST(boardDescriptor, digitalChannelsFollowThePorts) {
                 expected.emplace(number, line);
         }
         EXPECT_EQ(lines, expected);
-        EXPECT_EQ(board.dioRecord->hasFixedDirections(), board.productID == nProductID::kPCI_R784);
     }
 }
 
@@ -231,7 +238,9 @@ TEST(counterDevices, everyProductBelongsToOneRecord) {
         const tCounterDeviceDescriptor* device = findCounterDeviceDescriptor(board.productID, status);
         if (board.generationTag == kTarsel) {
             ASSERT_NE(device, nullptr) << "boards/counterDevices.cpp lacks " << board.name;
-            EXPECT_EQ(device->name, board.name == "PCI-R784" ? "TarselSylvarIsolated37Pin" : "TarselSylvar");
+            if (const tFacts* const facts = findFacts(board)) {
+                EXPECT_EQ(device->name, facts->hasFixedLines ? "TarselSylvarIsolated37Pin" : "TarselSylvar");
+            }
             EXPECT_EQ(device->filterLineManagerName, "nSylX100::tTarselLineFilterExpert");
         } else {
             EXPECT_EQ(device, nullptr);

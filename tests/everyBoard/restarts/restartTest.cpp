@@ -102,8 +102,8 @@ struct AfterADeath : tModelRig {
         return readAroundMiddle(at, 1, 2);
     }
     tValues readStaticLines(const tPlace& at) {
-        useLines(isIsolated() ? u"port0/line0:3" : u"port0/line4:7", kDigitalInput);
-        setLineLevels(at.board, 0x55, isIsolated() ? tLines::kPFI : tLines::kPort, 8);
+        useLines(model.isIsolated ? u"port0/line0:3" : u"port0/line4:7", kDigitalInput);
+        setLineLevels(at.board, 0x55, model.isIsolated ? tLines::kPFI : tLines::kPort, 8);
         return readAroundMiddle(at, 1, 1);
     }
     tValues readChanges(const tPlace& at) {
@@ -145,10 +145,10 @@ struct AfterADeath : tModelRig {
         return writeAroundMiddle(at, [&] { return at.board.getOutput(0); });
     }
     tValues writeStaticLines(const tPlace& at) {
-        useLines(isIsolated() ? u"port1/line0:3" : u"port0/line0:3", kDigitalOutput);
+        useLines(model.isIsolated ? u"port1/line0:3" : u"port0/line0:3", kDigitalOutput);
         return writeAroundMiddle(at, [&] {
-            return isIsolated() ? getLineLevels(at.board, tLines::kPFI, 10) >> 6
-                                : getLineLevels(at.board, tLines::kPort, 4);
+            return model.isIsolated ? getLineLevels(at.board, tLines::kPFI, 10) >> 6
+                                    : getLineLevels(at.board, tLines::kPort, 4);
         });
     }
     tValues writeAroundMiddle(const tPlace& at, const std::function<f64()>& look) {
@@ -170,7 +170,7 @@ struct AfterADeath : tModelRig {
         output->start(status);
         tValues pulses;
         for (const bool isFirst : {true, false}) {
-            const u32 pin = isIsolated() ? 8 : 14;
+            const u32 pin = model.isIsolated ? 8 : 14;
             at.board.takePulses(tLines::kPFI, pin);
             time.advance(kMillisecond);
             pulses.push_back(static_cast<f64>(at.board.takePulses(tLines::kPFI, pin)));
@@ -225,7 +225,7 @@ struct AfterADeath : tModelRig {
     }
 
     std::vector<tUse> listUses() {
-        const bool hasPoints = isIsolated() || model.name.ends_with("R773");
+        const bool hasPoints = model.readsSinglePoints;
         const bool hasOutputs = model.outputs != 0, hasLines = model.hasClockedLines;
         // clang-format off
         std::vector<tUse> uses{
@@ -244,7 +244,7 @@ struct AfterADeath : tModelRig {
             {"output lines by interrupts", hasLines,   [this](auto& at) { return writeClockedLines(at, kInterrupts); }},
             {"static input lines",         true,       [this](auto& at) { return readStaticLines(at); }},
             {"static output lines",        true,       [this](auto& at) { return writeStaticLines(at); }},
-            {"change detection",           model.isNewer && !isIsolated(), [this](auto& at) { return readChanges(at); }},
+            {"change detection",           model.isNewer && !model.isIsolated, [this](auto& at) { return readChanges(at); }},
             {"frequency output",           model.isNewer, [this](auto& at) { return putFrequencyOut(at); }},
         };
         // clang-format on

@@ -193,7 +193,7 @@ void expectAllAnswers(tQueryRig& rig) {
     const std::string_view model = rig.device.getDescriptor().name;
     for (const tExpectation& row : listExpectations())
         EXPECT_EQ(rig.ask(row.id, row.channel), row.of(model))
-            << std::hex << row.id << ": name " << model << " in this row of the table, if it is new";
+            << "name " << model << " in the row of attribute " << row.id << ", if it is new";
 }
 
 TEST(AttributeReflector, AnswersForEveryModelWithoutTouchingIt) {

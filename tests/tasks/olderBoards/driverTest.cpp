@@ -110,6 +110,7 @@ TEST(Start, UpgradesAnOldEEPROMOnce) {
 }
 
 TEST(Start, SwitchesThePLLOnWhereThereIsOne) {
+    constexpr std::string_view kWithPLL[]{"PXI-R745", "PXI-R750"};
     for (const nSylRLP100::tBoardDescriptor& descriptor : nSylRLP100::getBoardDescriptors()) {
         if (descriptor.qrtRecord == nullptr)
             continue;
@@ -118,8 +119,8 @@ TEST(Start, SwitchesThePLLOnWhereThereIsOne) {
         rig.restart([&] { rig.board.setLogging(true); });
         std::vector<tRegisterAccess> stores = rig.takeStores(0x40);
         std::erase_if(stores, [](const tRegisterAccess& store) { return store.value == 0; });
-        if (descriptor.name != "PXI-R745" && descriptor.name != "PXI-R750") {
-            EXPECT_TRUE(stores.empty());
+        if (std::ranges::count(kWithPLL, descriptor.name) == 0) {
+            EXPECT_TRUE(stores.empty()) << "name this board in kWithPLL, if it has a PLL";
             continue;
         }
         ASSERT_EQ(stores.size(), 2u);
