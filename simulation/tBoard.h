@@ -45,7 +45,7 @@ class tBoard : public nKvHostSim::tSimulatedBoard, protected iSourceUser {
     void setRamp(bool on);    // the k-th sample since the FIFO was emptied is k mod 2^(bits - 1)
     void setDither(bool on);  // rounds so that averages show fractions of a code
     f64 getOutput(u32 channel);
-    virtual std::vector<tUpdate> takeUpdates() = 0;  // timed updates since the last call
+    virtual std::vector<tUpdate> takeUpdates() = 0;  // since the last call: what its clocks have put out
     void setTemperature(f64 celsius);                // 25 at first
 
     void setLine(tLines lines, u32 line, bool level);                // low at first
@@ -53,7 +53,7 @@ class tBoard : public nKvHostSim::tSimulatedBoard, protected iSourceUser {
     u64 takePulses(tLines lines, u32 line);                          // pulses on the line since the last call
     void connect(tLines from, u32 fromLine, tLines to, u32 toLine);  // the second pin follows the first alone
     // A steady clock on a line, by its period in nanoseconds (0: none). It gives no pulses, so it serves only
-    // as master timebase (older boards) or reference clock (newer ones), which the sample clocks then follow.
+    // as reference clock, or as master timebase (older boards, trigger line 7); sample clocks then follow it.
     void setLineClock(tLines lines, u32 line, u64 period);
     u64 getLineClock(tLines lines, u32 line);
     virtual void clock(tClock clock, u32 ticks) = 0;  // by hand

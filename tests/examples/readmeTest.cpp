@@ -76,10 +76,12 @@ TEST(Readme, HasARowForEachModelAsItsDescriptorTellsIt) {
     std::ostringstream readme, boards;
     readme << std::ifstream(README).rdbuf();
     boards << std::ifstream(BOARDS).rdbuf();
+    const std::string guide = std::move(boards).str();
+    const std::string head = guide.substr(guide.find("\n| "), guide.find("\n|---") - guide.find("\n| "));
     for (const auto& [name, model] : models) {
         const std::string row = "| " + name + " | " + model.buses + " | " + model.functions + " |\n";
         EXPECT_NE(readme.str().find(row), std::string::npos) << "the README needs this row:\n" << row;
-        EXPECT_NE(boards.str().find(name), std::string::npos) << "docs/boards.md needs a column of " << name;
+        EXPECT_NE(head.find(name), std::string::npos) << "docs/boards.md needs a column of " << name;
     }
 }
 
