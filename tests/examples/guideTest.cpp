@@ -37,7 +37,7 @@ TEST_F(Guide, ReadsInputsContinuously) {
 TEST_F(Guide, RecordsWhatSurroundsATrigger) {
 #include "guide/A record around a trigger.inc"
     for (u32 sample = 0; sample < 100; ++sample)
-        EXPECT_NEAR(volts[sample], sample < 20 ? 0 : 3, kVoltsPerCode) << sample;
+        EXPECT_NEAR(volts[sample], sample < 20 ? 1.9 : 2.1, kVoltsPerCode) << sample;
 }
 
 TEST_F(Guide, ReadsAWaveformBack) {
