@@ -45,7 +45,7 @@ class tSimulatedDevice {
     // The same board again, after it has been removed. An older one has forgotten its FPGA images.
     void insert(tStatus2& status);
 
-    // The next scan is number 0 again. The inputs count in codes of this range, in whichever they are read.
+    // The next scan is number 0 again. The inputs count in codes of this range, whichever they are read in.
     void restartInputs(const nSylRLP100::tScaledRange& range);
     void restartInputs();                        // the board's usual range
     u64 getScanCount() const { return scans_; }  // how many the inputs have counted

@@ -38,7 +38,7 @@ static void selfCalibrate(const std::u16string& device, tStatus2& status) {
 
 int main() {
     tStatus2 status;
-    nAcquisition::tBench bench("PXIe-R754", nAcquisition::kVirtualTime, status);  // else it takes long
+    nAcquisition::tBench bench("PXIe-R754", nAcquisition::kVirtualTime, status);  // else 10 s
     bench.getBoard().setInput(0, 4.0);
     bench.getBoard().setInputError(0, 0.004, 20);  // of the gain; offset in codes
     bench.getBoard().setDither(true);              // noise, through which a mean sees between the codes

@@ -47,7 +47,6 @@ TEST_F(Guide, ReadsAWaveformBack) {
 }
 
 TEST_F(Guide, PutsOutASignalToItsLastSample) {
-    bench.getBoard().takeUpdates();
 #include "guide/A signal of any length.inc"
     const std::vector<nSimulation::tUpdate> updates = bench.getBoard().takeUpdates();
     constexpr u32 kSamples = 5000;
